@@ -1,0 +1,8 @@
+#pragma once
+
+#include <string>
+
+namespace AudioCommon
+{
+std::string DefaultAudioBackendName();
+}  // namespace AudioCommon

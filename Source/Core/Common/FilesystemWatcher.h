@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace Common
+{
+/// Tells a derived class what changes below watched folders, on a thread of its own. Paths are the
+/// watched folder's text plus the relative path. A derived class calls `StopWatching` in its
+/// destructor, before its own members go.
+class FilesystemWatcher
+{
+public:
+  FilesystemWatcher();
+  virtual ~FilesystemWatcher();
+
+  /// A folder that is watched already is left as it is.
+  void Watch(const std::string& folder);
+
+protected:
+  void StopWatching();
+
+private:
+  virtual void OnPathCreated(std::string_view /*path*/) {}
+  /// Once for each save, when the writer closes the file.
+  virtual void OnPathChanged(std::string_view /*path*/) {}
+  virtual void OnPathMoved(std::string_view /*old_path*/, std::string_view /*new_path*/) {}
+  virtual void OnPathRemoved(std::string_view /*path*/) {}
+
+  struct Impl;
+  std::unique_ptr<Impl> m_impl;
+};
+}  // namespace Common

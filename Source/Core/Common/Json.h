@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include <picojson.h>
+
+namespace Common
+{
+/// False when the file can't be read (`error` is left as it was) or isn't one JSON value.
+bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error);
+
+/// The value of `key` if it is a string.
+std::optional<std::string> ReadJsonString(const picojson::object& object, const std::string& key);
+}  // namespace Common
