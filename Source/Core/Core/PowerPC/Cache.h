@@ -1,0 +1,74 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "Common/Types.h"
+
+class JitInterface;
+namespace Memory
+{
+class MemoryManager;
+}
+
+namespace PowerPC
+{
+struct PowerPCState;
+
+/// An L1 cache with its contents: 128 sets of 8 ways of 32 bytes. CPU thread only.
+/// With `locked` set, hits are served and misses go to memory without taking a line.
+class Cache
+{
+public:
+  static constexpr u32 SETS = 128;
+  static constexpr u32 WAYS = 8;
+  static constexpr u32 LINE_SIZE = 32;
+  static constexpr u8 NOT_CACHED = 0xFF;
+
+  /// Sizes the lookup tables for the machine's memory regions; once at its start.
+  void Init(const Memory::MemoryManager& memory);
+  /// Forgets every line without writing any back.
+  void Reset();
+
+  void Read(Memory::MemoryManager& memory, u32 address, void* destination, u32 length, bool locked);
+  void Write(Memory::MemoryManager& memory, u32 address, const void* source, u32 length,
+             bool locked);
+
+  /// Writes the line back if modified, and drops it.
+  void Flush(Memory::MemoryManager& memory, u32 address);
+  /// Drops the line.
+  void Invalidate(Memory::MemoryManager& memory, u32 address);
+  /// Writes the line back if modified, and keeps it.
+  void Store(Memory::MemoryManager& memory, u32 address);
+
+protected:
+  std::array<std::array<std::array<u8, LINE_SIZE>, WAYS>, SETS> m_data{};
+  std::array<std::array<u32, WAYS>, SETS> m_tags{};  // physical address of the line
+  std::array<u8, SETS> m_plru{};                     // tree of the least recently used way
+  std::array<u8, SETS> m_valid{};                    // a bit for each way
+  std::array<u8, SETS> m_modified{};                 // a bit for each way
+
+  // From a line's place in its memory region to the way that holds it.
+  std::vector<u8> m_ram_ways, m_extra_ram_ways, m_fake_vmem_ways;
+};
+
+class InstructionCache : public Cache
+{
+public:
+  InstructionCache() = default;
+  ~InstructionCache();
+  InstructionCache(const InstructionCache&) = delete;
+  InstructionCache& operator=(const InstructionCache&) = delete;
+
+  void Init(const Memory::MemoryManager& memory);
+  void Reset(JitInterface& jit_interface);
+  u32 ReadWord(Memory::MemoryManager& memory, const PowerPCState& state, u32 address);
+  /// Drops the whole set that the address belongs to.
+  void Invalidate(Memory::MemoryManager& memory, JitInterface& jit_interface, u32 address);
+
+private:
+  u64 m_config_callback = 0;
+  bool m_config_callback_registered = false;
+  bool m_disabled = false;  // every fetch reads memory
+};
+}  // namespace PowerPC
