@@ -10,7 +10,7 @@ enum class CPUVendor : u8
 {
   Intel = 0,
   AMD = 1,
-  Other = 2,
+  Other = 3,
 };
 
 /// What the host's processor can do.

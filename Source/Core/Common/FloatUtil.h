@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "Common/Types.h"
 
 namespace Common
@@ -8,19 +10,26 @@ namespace Common
 u32 ComputeFprfOfDouble(double value);
 u32 ComputeFprfOfFloat(float value);
 
-/// The guest's table-driven estimates; the relative error is at most 1/4096 and the result is
-/// exactly a single. No status register is touched. One copy serves interpreter and recompiler.
+/// The guest's table-driven estimates. The relative error is at most 1/4096. No status register is
+/// touched, and the host's rounding mode does not matter. The reciprocal is exactly a single; the
+/// reciprocal square root has no more fraction bits than one, but a double's range of exponents.
+/// One copy serves interpreter and recompiler.
 double EstimateReciprocal(double value);
 double EstimateReciprocalSqrt(double value);
 
-/// The line segments behind the estimates: base - decrement * rest of the fraction.
+/// The line segments behind the estimates, in units of 2^-22:
+/// base - (decrement * rest >> ESTIMATE_REST_BITS), where `rest` are the fraction bits that follow
+/// those that choose the segment. The reciprocal's segment is chosen by the top 5 fraction bits and
+/// gives 2/x for x from 1 to 2; the square root's by the exponent's lowest bit and the top 4, and
+/// gives 2/sqrt(x) for x from 1 to 4.
 struct EstimateSegment
 {
   u32 base;
   u32 decrement;
 };
-extern const EstimateSegment RECIPROCAL_SEGMENTS[32];
-extern const EstimateSegment RECIPROCAL_SQRT_SEGMENTS[32];
+constexpr int ESTIMATE_REST_BITS = 18;
+extern const std::array<EstimateSegment, 32> RECIPROCAL_SEGMENTS;
+extern const std::array<EstimateSegment, 32> RECIPROCAL_SQRT_SEGMENTS;
 
 /// The host thread's rounding: 0 nearest, 1 toward zero, 2 up, 3 down, as the guest numbers them.
 /// `non_ieee` flushes denormal results to zero.

@@ -23,6 +23,7 @@ struct Quaternion
   Quaternion Conjugate() const;
   Quaternion Normalized() const;
   Vec3 Rotate(const Vec3& vector) const;
+  /// The angles whose turns round X, Y and Z, multiplied in this order, are this rotation.
   Vec3 ToEuler() const;
 };
 

@@ -33,6 +33,8 @@ public:
   void Release();
 
 private:
+  bool IsInReservedRange(const void* address, std::size_t size) const;
+
   int m_segment = -1;
   std::size_t m_segment_size = 0;
   u8* m_reserved = nullptr;
