@@ -1,43 +1,36 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <mutex>
 
 namespace Common
 {
-/// An event with one waiter: `Set` wakes it, `Wait` consumes the flag.
+/// An event with one waiter: `Set` wakes it, `Wait` consumes the flag. The waiter may destroy the
+/// event as soon as `Wait` has returned, while `Set` is still on its way out.
 class AutoResetEvent
 {
 public:
   void Set()
   {
-    bool expected = false;
-    if (m_flag.compare_exchange_strong(expected, true))
-    {
-      // The mutex closes the gap between the waiter's look at the flag and its sleep.
-      std::lock_guard lock(m_mutex);
-      m_condition.notify_one();
-    }
+    // All of it under the mutex: a waiter that saw the flag earlier could destroy the event before
+    // it is signalled.
+    std::lock_guard lock(m_mutex);
+    if (m_flag)
+      return;
+    m_flag = true;
+    m_condition.notify_one();
   }
 
   void Wait()
   {
-    if (Take())
-      return;
     std::unique_lock lock(m_mutex);
-    m_condition.wait(lock, [this] { return Take(); });
+    m_condition.wait(lock, [this] { return m_flag; });
+    m_flag = false;
   }
 
 private:
-  bool Take()
-  {
-    bool expected = true;
-    return m_flag.compare_exchange_strong(expected, false);
-  }
-
-  std::atomic<bool> m_flag = false;
+  std::mutex m_mutex;  // guards the flag
   std::condition_variable m_condition;
-  std::mutex m_mutex;
+  bool m_flag = false;
 };
 }  // namespace Common

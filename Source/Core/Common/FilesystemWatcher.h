@@ -6,16 +6,16 @@
 
 namespace Common
 {
-/// Tells a derived class what changes below watched folders, on a thread of its own. Paths are the
-/// watched folder's text plus the relative path. A derived class calls `StopWatching` in its
-/// destructor, before its own members go.
+/// Tells a derived class what changes below watched folders, linked folders included, on a thread
+/// of its own. Paths are the watched folder's text plus the relative path. A derived class calls
+/// `StopWatching` in its destructor, before its own members go.
 class FilesystemWatcher
 {
 public:
   FilesystemWatcher();
   virtual ~FilesystemWatcher();
 
-  /// A folder that is watched already is left as it is.
+  /// A folder that is watched already is left as it is. One thread at a time.
   void Watch(const std::string& folder);
 
 protected:
@@ -23,7 +23,7 @@ protected:
 
 private:
   virtual void OnPathCreated(std::string_view /*path*/) {}
-  /// Once for each save, when the writer closes the file.
+  /// Once for each save: when the writer closes the file, or moves a new one into its place.
   virtual void OnPathChanged(std::string_view /*path*/) {}
   virtual void OnPathMoved(std::string_view /*old_path*/, std::string_view /*new_path*/) {}
   virtual void OnPathRemoved(std::string_view /*path*/) {}

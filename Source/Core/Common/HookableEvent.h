@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace Common
@@ -49,11 +51,15 @@ public:
       if (!entry->removed)
         entry->function(args...);
     }
-    if (outermost)
-    {
-      storage->triggering = false;
-      std::erase_if(storage->entries, [](const auto& entry) { return entry->removed; });
-    }
+    if (!outermost)
+      return;
+    storage->triggering = false;
+    // What a hook holds goes after the list is in order again: it may be a handle of this event.
+    const auto removed = std::ranges::stable_partition(
+        storage->entries, [](const auto& entry) { return !entry->removed; });
+    const std::vector<std::shared_ptr<Entry>> leaving(std::make_move_iterator(removed.begin()),
+                                                      std::make_move_iterator(removed.end()));
+    storage->entries.erase(removed.begin(), removed.end());
   }
 
 private:

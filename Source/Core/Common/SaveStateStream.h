@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstring>
 #include <type_traits>
 
@@ -28,6 +29,8 @@ public:
 
   void DoBytes(void* value, std::size_t size)
   {
+    if (size == 0)
+      return;
     if (m_mode != Mode::Measure && size > m_size - m_position)
       m_mode = Mode::Measure;
     if (m_mode == Mode::Restore)

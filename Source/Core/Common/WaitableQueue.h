@@ -24,10 +24,10 @@ public:
   /// Producer.
   void Push(T item)
   {
-    // The last node is always empty: filling it and linking a new one publishes the item.
+    // The last node is always empty. Counting publishes the item and the node behind it.
     Node* const next = new Node;
     m_write->item = std::move(item);
-    m_write->next.store(next, std::memory_order_release);
+    m_write->next = next;
     m_write = next;
     m_count.fetch_add(1);
     m_count.notify_all();
@@ -36,11 +36,10 @@ public:
   /// Consumer. False when the queue is empty.
   bool Pop(T* item)
   {
-    Node* const next = m_read->next.load(std::memory_order_acquire);
-    if (!next)
+    if (m_count.load() == 0)
       return false;
     *item = std::move(m_read->item);
-    delete std::exchange(m_read, next);
+    delete std::exchange(m_read, m_read->next);
     m_count.fetch_sub(1);
     m_count.notify_all();
     return true;
@@ -60,7 +59,7 @@ public:
   void WaitForItem() const { m_count.wait(0); }
   void WaitUntilEmpty() const
   {
-    for (std::size_t count = m_count.load(); count != 0; count = m_count.load())
+    for (u32 count = m_count.load(); count != 0; count = m_count.load())
       m_count.wait(count);
   }
 
@@ -68,11 +67,11 @@ private:
   struct Node
   {
     T item{};
-    std::atomic<Node*> next = nullptr;
+    Node* next = nullptr;
   };
 
   Node* m_read;   // consumer's
   Node* m_write;  // producer's
-  std::atomic<std::size_t> m_count = 0;
+  std::atomic<u32> m_count = 0;
 };
 }  // namespace Common

@@ -7,13 +7,15 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <type_traits>
+#include <utility>
 
 #include "Common/Thread.h"
 
 namespace Common
 {
 /// A named thread that hands queued items to a handler, in order. Control functions go first; an
-/// empty one stops it. Any thread may push.
+/// empty one stops it. Any thread may push; the rest belongs to the thread that starts it.
 template <typename T = std::function<void()>>
 class WorkerThread
 {
@@ -52,12 +54,14 @@ private:
   std::deque<std::function<void()>> m_control;
   std::deque<T> m_items;
   std::size_t m_unfinished = 0;  // queued items and the one in the handler's hands
+  bool m_stopped = false;        // the loop has ended, whatever is still queued
 };
 
 template <typename T>
 void WorkerThread<T>::Start(std::string name, Handler handler)
 {
   Shutdown();
+  m_stopped = false;
   m_thread = std::thread([this, name = std::move(name), handler = std::move(handler)]
                          { Run(name, handler); });
 }
@@ -72,12 +76,18 @@ void WorkerThread<T>::Run(const std::string& name, const Handler& handler)
     m_pushed.wait(lock, [this] { return !m_control.empty() || !m_items.empty(); });
     if (!m_control.empty())
     {
-      const std::function<void()> function = std::move(m_control.front());
+      std::function<void()> function = std::move(m_control.front());
       m_control.pop_front();
       if (!function)
+      {
+        m_stopped = true;
+        m_emptied.notify_all();
         return;
+      }
       lock.unlock();
       function();
+      // What it holds may push from its destructor.
+      function = {};
       lock.lock();
       continue;
     }
@@ -114,7 +124,7 @@ void WorkerThread<T>::WaitUntilQueueEmpty()
   if (!IsRunning())
     return;
   std::unique_lock lock(m_mutex);
-  m_emptied.wait(lock, [this] { return m_unfinished == 0; });
+  m_emptied.wait(lock, [this] { return m_unfinished == 0 || m_stopped; });
 }
 
 template <typename T>
@@ -125,14 +135,18 @@ void WorkerThread<T>::Shutdown()
   WaitUntilQueueEmpty();
   PushControl({});
   m_thread.join();
+  std::deque<std::function<void()>> dropped;
+  std::lock_guard lock(m_mutex);
+  dropped.swap(m_control);
 }
 
 template <typename T>
 void WorkerThread<T>::Clear()
 {
+  std::deque<T> dropped;
   std::lock_guard lock(m_mutex);
-  m_unfinished -= m_items.size();
-  m_items.clear();
+  dropped.swap(m_items);
+  m_unfinished -= dropped.size();
   if (m_unfinished == 0)
     m_emptied.notify_all();
 }
