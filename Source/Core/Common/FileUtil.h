@@ -35,7 +35,7 @@ enum class UserPathIndex : u8
 constexpr std::size_t USER_PATH_COUNT = 71;
 
 /// Fills the table of user paths below `directory` and makes the folders. Until then every path is
-/// empty. Call it before other threads look paths up.
+/// empty, and an empty `directory` empties them again. Call it before other threads look paths up.
 bool SetUserDirectory(std::string directory);
 const std::string& LookUpUserPath(UserPathIndex index);
 

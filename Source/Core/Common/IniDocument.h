@@ -1,7 +1,6 @@
 #pragma once
 
 #include <list>
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,34 +9,45 @@
 
 namespace Common
 {
-/// An ini file: sections and keys without regard to case, in their order, with the lines that are
-/// no key = value kept as they stand.
+/// An ini file: sections and keys without regard to case. Every line is kept in its place, so that
+/// saving changes only what was set.
 class IniDocument
 {
 public:
   class Section
   {
   public:
-    explicit Section(std::string name) : m_name(std::move(name)) {}
+    explicit Section(std::string name) : m_name(std::move(name)), m_header("[" + m_name + "]") {}
 
     const std::string& GetName() const { return m_name; }
-    bool Exists(std::string_view key) const;
+    bool Exists(std::string_view key) const { return FindLine(key) != nullptr; }
     /// The value, else the default unless that is empty. False when there is neither.
     bool Get(std::string_view key, std::string* value, std::string_view default_value = {}) const;
-    void Set(std::string_view key, std::string value);
+    void Set(std::string_view key, std::string_view value);
     bool Delete(std::string_view key);
 
     /// Every line of the section that is no key = value, comments included.
-    const std::vector<std::string>& GetLines() const { return m_lines; }
-    void SetLines(std::vector<std::string> lines) { m_lines = std::move(lines); }
-    const std::vector<std::string>& GetKeys() const { return m_keys; }
+    std::vector<std::string> GetLines() const;
+    /// Replaces those lines; the new ones stand after the keys.
+    void SetLines(const std::vector<std::string>& lines);
+    /// In the file's order, each once.
+    std::vector<std::string> GetKeys() const;
 
   private:
     friend class IniDocument;
+    struct Line
+    {
+      std::string text;
+      std::string key;  // empty in a line that is no key = value
+      std::string value;
+    };
+    static Line ParseLine(std::string_view text);
+    /// The last line of the key, which is the one that counts.
+    const Line* FindLine(std::string_view key) const;
+
     std::string m_name;
-    std::map<std::string, std::string, LessIgnoringCase> m_values;
-    std::vector<std::string> m_keys;  // in the file's order
-    std::vector<std::string> m_lines;
+    std::string m_header;
+    std::vector<Line> m_lines;
   };
 
   /// False when the file can't be read. `keep_current_data` adds to what is there.
@@ -56,6 +66,7 @@ public:
   static void SplitKeyValueLine(std::string_view line, std::string* key, std::string* value);
 
 private:
+  std::vector<std::string> m_first_lines;  // before any section
   std::list<Section> m_sections;
 };
 }  // namespace Common

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <source_location>
+#include <string>
 #include <string_view>
 
 #include <fmt/core.h>
@@ -27,6 +28,7 @@ enum class LogLevel : u8
 /// What a line is about. The numbers are fixed; those without a name have no writer.
 enum class LogType : u8
 {
+  General = 0,  // files, settings and what else belongs to no part of the machine
   Audio = 2,
   ControllerAdapter = 8,
   DSP = 12,
@@ -56,6 +58,7 @@ public:
 
   static void SetVerbosity(LogLevel level);
   static void SetTypeEnabled(LogType type, bool enabled);
+  /// Listeners are called one at a time and must not call the dispatcher; what they log is dropped.
   static void AddListener(Listener listener);
 
   static bool IsEnabled(LogType type, LogLevel level)
@@ -67,6 +70,9 @@ private:
   // The one word that a log call reads: 0 when its type is off or nobody listens.
   static std::array<std::atomic<u8>, LOG_TYPE_COUNT> s_highest_level;
 };
+
+/// The formatted text, or the pattern itself when the arguments don't fit it.
+std::string FormatMessage(fmt::string_view pattern, fmt::format_args arguments);
 
 /// Writes "{time} {file}:{line} {letter}[{type}]: {message}\n". Never fails towards the caller.
 void WriteFormattedLog(LogLevel level, LogType type, const char* file, int line,
@@ -120,4 +126,9 @@ void LogDebug(Log::LogType, const LocatedPattern<std::type_identity_t<Args>...>&
 }
 }  // namespace Common
 
+using Common::LogDebug;
+using Common::LogError;
+using Common::LogInfo;
+using Common::LogNotice;
+using Common::LogWarning;
 using Common::Log::LogType;

@@ -56,6 +56,12 @@ std::string FormatSize(u64 bytes, int decimals = 2);
 /// Surrogate pairs are joined, lone ones become U+FFFD.
 std::string EncodeUTF16ToUTF8(std::u16string_view text);
 
+/// A path's native text is UTF-8 on this system.
+inline std::string PathToUTF8(std::string path)
+{
+  return path;
+}
+
 /// Code page 932. Bytes that do not convert are replaced.
 std::string ShiftJISToUTF8(std::string_view text);
 std::string UTF8ToShiftJIS(std::string_view text);

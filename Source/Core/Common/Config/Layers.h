@@ -2,8 +2,8 @@
 
 #include <functional>
 #include <map>
-#include <optional>
 #include <string>
+#include <type_traits>
 
 #include "Common/Config/Setting.h"
 
@@ -17,9 +17,28 @@ enum class LayerKind : u8
 };
 constexpr std::size_t LAYER_COUNT = 7;
 
-/// Reads each system's file from the user directory into the base layer.
+/// A location that owns its texts.
+struct StoredLocation
+{
+  SettingSystem system;
+  std::string section;
+  std::string key;
+
+  operator SettingLocation() const { return {system, section, key}; }
+};
+struct LocationLess
+{
+  using is_transparent = void;
+  bool operator()(const SettingLocation& a, const SettingLocation& b) const { return a < b; }
+};
+/// The values that one layer holds, as text.
+using SettingsLayer = std::map<StoredLocation, std::string, LocationLess>;
+
+/// Reads each system's file from the user directory into the base layer, which forgets what it
+/// held.
 void LoadLayers();
-/// Saves every layer that has a file, then notifies.
+/// Writes what `SetOnLayer` changed in the base layer into its files, then notifies. Everything
+/// else in them stays as it is: the launcher edits the main file too.
 void SaveAllLayers();
 /// Forgets all values (tests).
 void ClearLayers();
@@ -27,6 +46,12 @@ void ClearLayers();
 /// Writes a value; the change callbacks run only when it differs from the old one.
 template <typename T>
 void SetOnLayer(LayerKind layer, const Setting<T>& setting, const std::type_identity_t<T>& value);
+
+extern template void SetOnLayer(LayerKind, const Setting<bool>&, const bool&);
+extern template void SetOnLayer(LayerKind, const Setting<int>&, const int&);
+extern template void SetOnLayer(LayerKind, const Setting<u16>&, const u16&);
+extern template void SetOnLayer(LayerKind, const Setting<float>&, const float&);
+extern template void SetOnLayer(LayerKind, const Setting<std::string>&, const std::string&);
 
 /// `callback` runs after every change, on the changing thread and without a lock held that a
 /// setting needs. After removal has returned it no longer runs.
@@ -42,5 +67,7 @@ void RunCpuThreadCallbacks();
 std::string GetGameId();
 void SetGameId(std::string id);
 
+inline constinit const Setting<bool> DebugModeEnabled{
+    {SettingSystem::Main, "Interface", "DebugModeEnabled"}, false};
 bool GetDebugModeEnabled();
 }  // namespace Config

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <compare>
 #include <optional>
 #include <string>
@@ -37,13 +38,67 @@ struct SettingLocation
 /// The text of the highest layer that holds the setting.
 std::optional<std::string> FindRawValue(const SettingLocation& location);
 
-/// Raised by every change of any layer.
-u64 GetVersion();
+namespace Detail
+{
+extern constinit std::atomic<u64> g_version;
+}
+
+/// Raised by every change of any layer, once the new value can be read.
+inline u64 GetVersion()
+{
+  return Detail::g_version.load(std::memory_order_acquire);
+}
+
+/// The value of a setting at one version. Version and value share a word, so that a reader sees
+/// both of one moment.
+template <typename T>
+class SettingCache
+{
+public:
+  bool Find(u64 version, T* value) const
+  {
+    const u64 word = m_word.load(std::memory_order_relaxed);
+    if (u32(word >> 32) != u32(version))
+      return false;
+    if constexpr (std::is_same_v<T, float>)
+      *value = std::bit_cast<float>(u32(word));
+    else
+      *value = T(u32(word));
+    return true;
+  }
+  void Store(u64 version, T value)
+  {
+    u32 bits;
+    if constexpr (std::is_same_v<T, float>)
+      bits = std::bit_cast<u32>(value);
+    else
+      bits = u32(value);
+    m_word.store(version << 32 | bits, std::memory_order_relaxed);
+  }
+
+private:
+  std::atomic<u64> m_word{0};  // version 0 never occurs
+};
+
+/// A text lives on the heap for as long as the process, so that settings need no destructor. Who
+/// finds the cache busy goes without it.
+template <>
+class SettingCache<std::string>
+{
+public:
+  bool Find(u64 version, std::string* value);
+  void Store(u64 version, const std::string& value);
+
+private:
+  std::atomic_flag m_busy;
+  u64 m_version = 0;
+  std::string* m_text = nullptr;
+};
 
 /// The definition of a setting, with its value cached. A static object; it may be read from any
-/// thread and before `main`.
-///   inline const Config::Setting<int> MAX_RESOLUTION{{Config::SettingSystem::Graphics, "Settings",
-///   "MaxInternalResolution"}, 12};
+/// thread, before `main` and until the process is gone.
+///   inline constinit const Config::Setting<int> MaxInternalResolution{
+///       {Config::SettingSystem::Graphics, "Settings", "MaxInternalResolution"}, 12};
 template <typename T>
 class Setting
 {
@@ -63,21 +118,27 @@ public:
 
   const SettingLocation& GetLocation() const { return m_location; }
   T GetDefault() const { return m_default_function ? m_default_function() : T(m_default); }
-  T Get() const;
+
+  T Get() const
+  {
+    T value{};
+    if (m_cache.Find(GetVersion(), &value)) [[likely]]
+      return value;
+    return ReadLayers();
+  }
 
 private:
+  T ReadLayers() const;
+
   SettingLocation m_location;
   Default m_default{};
   DefaultFunction m_default_function = nullptr;
-  // The cache: `m_busy` guards it against a second thread.
-  mutable std::atomic_flag m_busy;
-  mutable u64 m_cached_version = 0;  // 0: never read
-  mutable T m_cached_value{};
+  mutable SettingCache<T> m_cache;
 };
 
-extern template class Setting<bool>;
-extern template class Setting<int>;
-extern template class Setting<u16>;
-extern template class Setting<float>;
-extern template class Setting<std::string>;
+extern template bool Setting<bool>::ReadLayers() const;
+extern template int Setting<int>::ReadLayers() const;
+extern template u16 Setting<u16>::ReadLayers() const;
+extern template float Setting<float>::ReadLayers() const;
+extern template std::string Setting<std::string>::ReadLayers() const;
 }  // namespace Config
