@@ -1,0 +1,119 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "Common/Time.h"
+#include "Common/Types.h"
+#include "Common/WaitableQueue.h"
+
+namespace Core
+{
+class System;
+}
+
+namespace CoreTiming
+{
+constexpr int MAX_SLICE_LENGTH = 20000;
+
+using EventCallback = std::function<void(Core::System& system, u64 user_data, s64 cycles_late)>;
+
+struct EventType
+{
+  EventCallback callback;
+  const std::string* name = nullptr;
+};
+
+struct Event
+{
+  s64 time = 0;       // in ticks; until it reaches the heap, relative
+  u64 insertion = 0;  // orders events of the same tick
+  u64 user_data = 0;
+  EventType* type = nullptr;
+};
+
+enum class ScheduleOrigin
+{
+  CPUThread = 0,
+  OtherThread = 1,
+  AskAtCall = 2,
+};
+
+/// Timed events of the machine, counted in CPU ticks.
+/// The CPU thread owns the heap and all else here; any thread may schedule.
+class CoreTimingManager
+{
+public:
+  explicit CoreTimingManager(Core::System& system);
+  ~CoreTimingManager();
+
+  /// Names are registered once; the type stays valid until `ClearEventTypes`.
+  EventType* RegisterEvent(const std::string& name, EventCallback callback);
+  void ScheduleEvent(s64 cycles_into_future, EventType* type, u64 user_data = 0,
+                     ScheduleOrigin origin = ScheduleOrigin::CPUThread);
+  /// Forgets what the CPU thread has scheduled.
+  void RemoveEvent(EventType* type);
+  /// The same with what other threads have scheduled.
+  void RemoveAllEvents(EventType* type);
+  /// For the machine's stop: forgets all events and types.
+  void ClearEventTypes();
+
+  /// Takes in what other threads have scheduled.
+  void MoveEvents();
+  /// Runs what is due and starts the next slice.
+  void Advance();
+  void ShortenCurrentSlice(s64 cycles);
+  s64 GetTicks() const;
+  /// The guest waits: ends the slice.
+  void Idle();
+  void SleepUntil(std::chrono::steady_clock::time_point time);
+
+  /// The user's factor on the CPU's speed.
+  void SetOverclock(float factor);
+  void SetSyncOnIdle(bool sync) { m_sync_gpu_on_idle = sync; }
+
+  // Where time base and decrementer were last written, for `HW::TimerUnit`.
+  u64 GetTimeBaseStartValue() const { return m_time_base_start_value; }
+  void SetTimeBaseStartValue(u64 value) { m_time_base_start_value = value; }
+  u64 GetTimeBaseStartTicks() const { return m_time_base_start_ticks; }
+  void SetTimeBaseStartTicks(u64 ticks) { m_time_base_start_ticks = ticks; }
+  u32 GetDecrementerStartValue() const { return m_decrementer_start_value; }
+  void SetDecrementerStartValue(u32 value) { m_decrementer_start_value = value; }
+  u64 GetDecrementerStartTicks() const { return m_decrementer_start_ticks; }
+  void SetDecrementerStartTicks(u64 ticks) { m_decrementer_start_ticks = ticks; }
+
+private:
+  s64 m_global_timer = 0;  // ticks at the start of the slice; exact while events run
+  s32 m_slice_length = 0;
+  u64 m_time_base_start_value = 0;
+  u64 m_time_base_start_ticks = 0;
+  // The factors of the current slice: 1 / overclock and overclock.
+  float m_ticks_per_downcount = 0;
+  float m_downcount_per_tick = 0;
+  Core::System& m_system;
+
+  std::unordered_map<std::string, EventType> m_event_types;
+  std::vector<Event> m_events;  // a heap, the next event first
+  u64 m_insertion_counter = 0;
+
+  std::mutex m_queue_mutex;  // orders the other threads that schedule
+  Common::WaitableQueue<Event> m_queue;
+
+  s64 m_idled_cycles = 0;
+  u32 m_decrementer_start_value = 0;
+  u64 m_decrementer_start_ticks = 0;
+  bool m_in_event_loop = false;
+
+  // The factors that the next slice takes.
+  float m_configured_ticks_per_downcount = 1;
+  float m_configured_downcount_per_tick = 1;
+  bool m_sync_gpu_on_idle = false;
+
+  bool m_use_precision_timer = false;
+  Common::WaitableSleepTimer m_cpu_thread_timer, m_other_threads_timer;
+};
+}  // namespace CoreTiming

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "Common/Debug/MemoryPatches.h"
+
+class PPCPatchList : public Common::MemoryPatchList
+{
+};

@@ -1,0 +1,9 @@
+#pragma once
+
+namespace MMIO
+{
+/// The handlers of the memory-mapped registers.
+class Mapping
+{
+};
+}  // namespace MMIO

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace HW
+{
+class MemoryInterfaceUnit
+{
+};
+}  // namespace HW

@@ -1,0 +1,18 @@
+#include "Core/PowerPC/BreakPoints.h"
+
+#include <algorithm>
+
+namespace PowerPC
+{
+BreakPoints::BreakPoints(Core::System& system) : m_system(system) {}
+
+BreakPoints::~BreakPoints() = default;
+
+BreakPoint* BreakPoints::GetBreakPoint(u32 address)
+{
+  if (m_temporary && m_temporary->address == address)
+    return &*m_temporary;
+  const auto it = std::ranges::find(m_breakpoints, address, &BreakPoint::address);
+  return it == m_breakpoints.end() ? nullptr : &*it;
+}
+}  // namespace PowerPC

@@ -1,0 +1,16 @@
+#pragma once
+
+/// What executes guest code. CPU thread only.
+class CPUCoreBase
+{
+public:
+  virtual ~CPUCoreBase() = default;
+
+  virtual void Init() = 0;
+  virtual void Shutdown() = 0;
+  virtual void ClearCache() = 0;
+  /// Executes while the CPU manager's state is running.
+  virtual void Run() = 0;
+  virtual void SingleStep() = 0;
+  virtual const char* GetName() const = 0;
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "Common/Types.h"
+
+namespace Core
+{
+class System;
+}
+
+/// A breakpoint's condition over the guest's registers and memory.
+class Expression
+{
+public:
+  Expression(Expression&& other) noexcept;
+  Expression& operator=(Expression&& other) noexcept;
+  ~Expression();
+
+  double Evaluate(Core::System& system);
+
+  /// The registers that it reads: bit n for register n.
+  u32 GetGprMask();
+  u32 GetFprMask();
+
+private:
+  struct Data;
+
+  explicit Expression(std::unique_ptr<Data> data);
+
+  std::unique_ptr<Data> m_data;
+};

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+
+#include "Common/Types.h"
+
+class JitCoreBase;
+namespace Core
+{
+class CPUThreadGuard;
+class System;
+}  // namespace Core
+
+/// The one way to the recompiler. Without one, every operation does nothing. CPU thread only.
+class JitInterface
+{
+public:
+  // Kinds of exception checks; the core keeps a set of instructions for each.
+  static constexpr int CHECK_AFTER_GATHER_PIPE_WRITE = 0;
+  static constexpr int CHECK_KINDS = 3;
+
+  explicit JitInterface(Core::System& system);
+  ~JitInterface();
+
+  JitCoreBase* GetCore() const { return m_core.get(); }
+  void SetCore(std::unique_ptr<JitCoreBase> core);
+
+  void ClearCache(const Core::CPUThreadGuard& guard);
+  void ClearBlockCache();
+  void InvalidateICache(u32 address, u32 size, bool forced);
+  void InvalidateICacheLine(u32 address);
+  void InvalidateICacheLines(u32 address, u32 count);
+
+  /// Has the instruction at the pc check for exceptions from now on.
+  void CompileExceptionCheck(int kind);
+  /// Follows MSR[DR] with the register record's memory base.
+  void UpdateMembase();
+  bool UsesPageTableMappings() const;
+
+private:
+  std::unique_ptr<JitCoreBase> m_core;
+  Core::System& m_system;
+};

@@ -1,0 +1,10 @@
+#include "Core/NotBuilt.h"
+#include "Core/PowerPC/MMU.h"
+
+namespace PowerPC
+{
+void MMU::RefreshPageTableMappings()
+{
+  NotBuilt();
+}
+}  // namespace PowerPC

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Common/Types.h"
+#include "Core/Debugger/GuestDebugInterface.h"
+#include "Core/PowerPC/BranchRecorder.h"
+#include "Core/PowerPC/BreakPoints.h"
+#include "Core/PowerPC/MemoryBreakPoints.h"
+#include "Core/PowerPC/PPCSymbolDatabase.h"
+#include "Core/PowerPC/PowerPCState.h"
+
+namespace Core
+{
+class System;
+}
+namespace CoreTiming
+{
+struct EventType;
+}
+
+namespace PowerPC
+{
+/// The guest's main processor: its registers, its exceptions, and what a debugger keeps beside
+/// them. CPU thread only, but for what says otherwise.
+class PowerPCManager
+{
+public:
+  explicit PowerPCManager(Core::System& system);
+  ~PowerPCManager();
+  PowerPCManager(const PowerPCManager&) = delete;
+  PowerPCManager& operator=(const PowerPCManager&) = delete;
+
+  /// Registers the event by which other threads invalidate the instruction cache.
+  void Init();
+  /// Clears the registers for the next start.
+  void Shutdown();
+
+  PowerPCState& GetState() { return m_state; }
+  const PowerPCState& GetState() const { return m_state; }
+  BreakPoints& GetBreakPoints() { return m_breakpoints; }
+  MemoryBreakPoints& GetMemoryBreakPoints() { return m_memory_breakpoints; }
+  PPCSymbolDatabase& GetSymbolDatabase() { return m_symbol_database; }
+  GuestDebugInterface& GetDebugInterface() { return m_debug_interface; }
+  BranchRecorder& GetBranchRecorder() { return m_branch_recorder; }
+
+  /// Delivers the pending exception that goes first.
+  void CheckExceptions();
+  /// Delivers an interrupt, if MSR[EE] lets it.
+  void CheckExternalExceptions();
+  /// To be called after every change of the MSR.
+  void OnMsrChanged();
+
+  /// To be called after a change of MMCR0 or MMCR1. Returns the flag's new value.
+  u32 UpdatePerfMonitorFlag();
+
+  /// Whether execution must stop at the pc.
+  bool CheckBreakPoints();
+
+  /// Any thread.
+  void InvalidateICacheLineThreadSafe(u32 address);
+
+private:
+  void EnterException(u32 vector, u32 return_address, u32 srr1_cause);
+  void InvalidateICacheLine(u32 address);
+
+  PowerPCState m_state;  // first: recompiled code takes the manager's address for the state's
+  BreakPoints m_breakpoints;
+  MemoryBreakPoints m_memory_breakpoints;
+  PPCSymbolDatabase m_symbol_database;
+  GuestDebugInterface m_debug_interface;
+  BranchRecorder m_branch_recorder;
+  CoreTiming::EventType* m_invalidate_icache_event = nullptr;
+  Core::System& m_system;
+};
+
+/// Counts what has executed, as the monitor's registers select it.
+void UpdatePerformanceMonitor(u32 cycles, u32 load_stores, u32 fp_instructions,
+                              PowerPCState& state);
+}  // namespace PowerPC
+
+/// Gives the host the rounding that the FPSCR asks for. CPU thread only.
+void RoundingModeUpdated(PowerPC::PowerPCState& state);

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "Common/AutoResetEvent.h"
+#include "Common/Types.h"
+
+namespace Core
+{
+class System;
+}
+namespace CoreTiming
+{
+struct EventType;
+}
+
+namespace Fifo
+{
+constexpr std::size_t VIDEO_BUFFER_SIZE = 0x200004;
+constexpr std::size_t AUX_BUFFER_SIZE = 0x200000;
+
+/// How the thread that runs the graphics processor sleeps and is woken.
+struct GpuBlockingLoop
+{
+  enum RunningState : int
+  {
+    Sleeping = 0,  // only `m_new_work_event` wakes it
+    Idle = 1,
+    Busy = 2,
+    BusyWithNewWork = 3,
+  };
+
+  std::mutex m_wait_lock;
+  std::mutex m_prepare_lock;
+  std::atomic<bool> m_stopped = true;
+  std::atomic<bool> m_shutdown = true;
+  Common::AutoResetEvent m_new_work_event;
+  Common::AutoResetEvent m_done_event;
+  std::atomic<int> m_running_state = Sleeping;
+  std::atomic<bool> m_may_sleep = false;
+};
+
+/// Brings the guest's graphics commands to the graphics processor, on a thread of its own or on the
+/// CPU thread. The operations belong to the CPU thread.
+class FifoManager
+{
+public:
+  explicit FifoManager(Core::System& system);
+  ~FifoManager();
+
+  void Init();
+  void Shutdown();
+  void RefreshConfig();
+
+  void SetEmulatorRunning(bool running);
+  /// There are new commands.
+  void RunGpu();
+  /// Waits until a graphics thread has done what there is.
+  void FlushGpu();
+  void SyncGPU(bool move_read_pointer);
+  void WaitForGpuIdle();
+
+private:
+  GpuBlockingLoop m_gpu_loop;
+  std::atomic<bool> m_emulator_running = false;
+
+  std::unique_ptr<u8[]> m_aux_buffer;
+  u8* m_aux_write_pointer = nullptr;
+  u8* m_aux_read_pointer = nullptr;
+
+  bool m_use_deterministic_gpu_thread = false;
+  CoreTiming::EventType* m_sync_event = nullptr;
+
+  u8* m_video_buffer = nullptr;
+  u8* m_read_pointer = nullptr;
+  std::atomic<u8*> m_write_pointer = nullptr;
+  std::atomic<u8*> m_seen_pointer = nullptr;
+  u8* m_preprocess_read_pointer = nullptr;
+  std::atomic<int> m_sync_ticks = 0;
+  bool m_syncing_suspended = false;
+
+  u64 m_config_callback_id = 0;
+  bool m_config_callback_registered = false;
+  bool m_config_sync_gpu = false;
+  int m_config_sync_gpu_max_distance = 0;
+  int m_config_sync_gpu_min_distance = 0;
+  float m_config_sync_gpu_overclock = 0;
+
+  Core::System& m_system;
+};
+}  // namespace Fifo
