@@ -226,7 +226,9 @@ void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& path
 void FilesystemWatcher::Impl::FinishDeparture()
 {
   std::lock_guard lock(mutex);
-  for (const std::string& path : std::exchange(departure, {})->paths)
+  const std::vector<std::string> paths = std::move(departure->paths);
+  departure.reset();
+  for (const std::string& path : paths)
   {
     notices.push_back({Change::Removed, path});
     ForgetFolder(path + "/");
