@@ -7,6 +7,9 @@
 
 namespace Launcher
 {
+/// What presses the Z button of a gamepad unless the player chose an input for it.
+constexpr std::string_view DEFAULT_Z_BINDING = "`Shoulder R` | `Shoulder L` | Back";
+
 /// `Config/GCPadNew.ini` in the user directory: what each GameCube controller port is driven by.
 std::filesystem::path GetProfilePath(const std::filesystem::path& user_directory);
 

@@ -1,0 +1,190 @@
+#include "launcher/mods/GraphicsModConfig.h"
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+
+#include "Common/FileUtil.h"
+#include "Common/Json.h"
+#include "launcher/mods/FolderWalk.h"
+
+namespace Launcher
+{
+namespace
+{
+namespace fs = std::filesystem;
+
+/// Tells a mod in the enable list from all others.
+std::string MakeModKey(bool is_system, const std::string& path)
+{
+  return (is_system ? "system:" : "user:") + path;
+}
+
+/// Empty for an element that names no mod.
+std::string GetModKey(const picojson::value& element)
+{
+  if (!element.is<picojson::object>())
+    return {};
+  const picojson::object& mod = element.get<picojson::object>();
+  const std::optional<std::string> path = Common::ReadJsonString(mod, "path");
+  if (!path)
+    return {};
+  return MakeModKey(Common::ReadJsonString(mod, "source") == "system", *path);
+}
+
+/// Empty when the list is missing or no object.
+picojson::object ReadEnableList(const fs::path& path)
+{
+  picojson::value root;
+  std::string error;
+  if (!Common::ParseJsonFile(path, &root, &error) || !root.is<picojson::object>())
+    return {};
+  return root.get<picojson::object>();
+}
+
+std::set<std::string> ReadEnabledKeys(const fs::path& path)
+{
+  const picojson::object list = ReadEnableList(path);
+  const auto mods = list.find("mods");
+  if (mods == list.end() || !mods->second.is<picojson::array>())
+    return {};
+
+  std::set<std::string> keys;
+  for (const picojson::value& element : mods->second.get<picojson::array>())
+  {
+    const std::string key = GetModKey(element);
+    const picojson::value enabled = key.empty() ? picojson::value() : element.get("enabled");
+    if (enabled.is<bool>() && enabled.get<bool>())
+      keys.insert(key);
+  }
+  return keys;
+}
+
+/// The folders below `base` whose mods are for this game: the one named after it, and those with a
+/// text file somewhere in them that is named after it or "all".
+std::set<fs::path> FindGameModDirectories(const fs::path& base, std::string_view disc_id)
+{
+  const std::string_view all_regions = disc_id.substr(0, 3);
+  std::set<fs::path> folders;
+  for (const std::string_view name : {disc_id, all_regions})
+  {
+    std::error_code unreadable;
+    if (folders.empty() && fs::is_directory(base / name, unreadable))
+      folders.insert(base / name);
+  }
+
+  WalkFolder(base,
+             [&](const fs::directory_entry& entry)
+             {
+               const std::string name = entry.path().stem();
+               if (entry.path().extension() == ".txt" &&
+                   (name == disc_id || name == all_regions || name == "all"))
+               {
+                 folders.insert(base / *entry.path().lexically_relative(base).begin());
+               }
+               return true;
+             });
+  return folders;
+}
+
+GraphicsModEntry ReadModDescription(const fs::path& file, const picojson::value& root)
+{
+  GraphicsModEntry mod;
+  if (const picojson::value& meta = root.get("meta"); meta.is<picojson::object>())
+  {
+    const picojson::object& texts = meta.get<picojson::object>();
+    mod.title = Common::ReadJsonString(texts, "title").value_or("");
+    mod.author = Common::ReadJsonString(texts, "author").value_or("");
+    mod.description = Common::ReadJsonString(texts, "description").value_or("");
+  }
+  if (mod.title.empty())
+    mod.title = file.parent_path().filename();
+  return mod;
+}
+
+void ScanGraphicsMods(const fs::path& base, bool is_system, std::string_view disc_id,
+                      const std::set<std::string>& enabled_keys,
+                      std::vector<GraphicsModEntry>* mods)
+{
+  for (const fs::path& folder : FindGameModDirectories(base, disc_id))
+  {
+    WalkFolder(folder,
+               [&](const fs::directory_entry& entry)
+               {
+                 picojson::value root;
+                 std::string error;
+                 if (entry.path().filename() != "metadata.json" ||
+                     !Common::ParseJsonFile(entry.path(), &root, &error) ||
+                     !root.is<picojson::object>())
+                 {
+                   return true;
+                 }
+                 GraphicsModEntry mod = ReadModDescription(entry.path(), root);
+                 mod.is_system = is_system;
+                 // The path as reached: a resolved one would leave the base folder through the
+                 // mod's link.
+                 mod.path = entry.path().lexically_relative(base).generic_string();
+                 mod.enabled = enabled_keys.contains(MakeModKey(is_system, mod.path));
+                 mods->push_back(std::move(mod));
+                 return true;
+               });
+  }
+}
+}  // namespace
+
+fs::path GetGraphicsModConfigPath(const fs::path& user_directory, std::string_view disc_id)
+{
+  return user_directory / "Config/GraphicMods" / (std::string(disc_id) + ".json");
+}
+
+std::vector<GraphicsModEntry> CollectGraphicsModEntries(const fs::path& user_directory,
+                                                        const fs::path& system_folder,
+                                                        std::string_view disc_id)
+{
+  const std::set<std::string> enabled_keys =
+      ReadEnabledKeys(GetGraphicsModConfigPath(user_directory, disc_id));
+  std::vector<GraphicsModEntry> mods;
+  ScanGraphicsMods(user_directory / "Load/GraphicMods", false, disc_id, enabled_keys, &mods);
+  if (!system_folder.empty())
+    ScanGraphicsMods(system_folder / "Load/GraphicMods", true, disc_id, enabled_keys, &mods);
+
+  std::ranges::stable_sort(mods, {},
+                           [](const GraphicsModEntry& mod) {
+                             return std::tuple<bool, const std::string&>(mod.is_system, mod.title);
+                           });
+  return mods;
+}
+
+bool WriteGraphicsModConfig(const fs::path& user_directory, std::string_view disc_id,
+                            const std::vector<GraphicsModEntry>& entries, std::string* error)
+{
+  const fs::path path = GetGraphicsModConfigPath(user_directory, disc_id);
+  picojson::object list = ReadEnableList(path);
+  picojson::value& mods_value = list["mods"];
+  if (!mods_value.is<picojson::array>())
+    mods_value = picojson::value(picojson::array());
+  picojson::array& mods = mods_value.get<picojson::array>();
+
+  for (const GraphicsModEntry& entry : entries)
+  {
+    auto mod = std::ranges::find(mods, MakeModKey(entry.is_system, entry.path), GetModKey);
+    if (mod == mods.end())
+    {
+      const picojson::object added{
+          {"source", picojson::value(entry.is_system ? "system" : "user")},
+          {"path", picojson::value(entry.path)},
+      };
+      mod = mods.insert(mods.end(), picojson::value(added));
+    }
+    mod->get<picojson::object>()["enabled"] = picojson::value(entry.enabled);
+  }
+
+  std::error_code ignored;  // the write fails then
+  fs::create_directories(path.parent_path(), ignored);
+  if (!FileUtil::ReplaceFileContents(path, picojson::value(list).serialize(true), ".morvin-tmp"))
+    return true;
+  if (error)
+    *error = "can't write " + path.string();
+  return false;
+}
+}  // namespace Launcher

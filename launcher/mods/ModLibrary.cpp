@@ -1,0 +1,168 @@
+#include "launcher/mods/ModLibrary.h"
+
+#include <algorithm>
+
+#include "Common/FileUtil.h"
+#include "launcher/mods/FolderWalk.h"
+#include "launcher/settings/IniLines.h"
+
+namespace Launcher
+{
+namespace
+{
+namespace fs = std::filesystem;
+
+bool IsTextureFile(const fs::path& file)
+{
+  const fs::path extension = file.extension();
+  return file.filename().native().starts_with("tex1_") &&
+         (extension == ".png" || extension == ".dds");
+}
+
+void AppendLoadFolder(const fs::path& folder, ModKind kind, std::vector<ModEntry>* entries)
+{
+  std::vector<fs::path> mods;
+  std::error_code no_folder;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder, no_folder))
+  {
+    std::error_code unreadable;
+    // The links are ours.
+    if (!entry.is_symlink(unreadable) && entry.is_directory(unreadable))
+      mods.push_back(entry.path());
+  }
+  std::ranges::sort(mods);
+  for (fs::path& mod : mods)
+    entries->push_back({std::move(mod), kind, true, true});
+}
+
+/// Moves a folder to another disk. Until the copy is whole, the folder stays as it is.
+void CopyAndRemove(const fs::path& from, const fs::path& to, std::error_code* error)
+{
+  const fs::path unfinished = MakeUniqueLinkPath(to.parent_path(), ".morvin-tmp");
+  fs::copy(from, unfinished, fs::copy_options::recursive | fs::copy_options::copy_symlinks, *error);
+  if (!*error)
+    fs::rename(unfinished, to, *error);
+
+  std::error_code ignored;
+  if (*error)
+    fs::remove_all(unfinished, ignored);
+  else
+    fs::remove_all(from, *error);
+}
+}  // namespace
+
+std::string_view ModKindName(ModKind kind)
+{
+  return kind == ModKind::TexturePack ? "Texture pack" : "Graphics mod";
+}
+
+ModDetection DetectModKind(const fs::path& folder)
+{
+  ModDetection detection;
+  WalkFolder(folder,
+             [&](const fs::directory_entry& entry)
+             {
+               if (entry.path().filename() == "metadata.json")
+               {
+                 detection = {ModKind::GraphicsModFolder, true};
+                 return false;
+               }
+               detection.found |= IsTextureFile(entry.path());
+               return true;
+             });
+  return detection;
+}
+
+fs::path GetModListPath(const fs::path& user_directory)
+{
+  return user_directory / "Config/morvin-mods.txt";
+}
+
+fs::path GetTexturesLoadFolder(const fs::path& user_directory, std::string_view disc_id)
+{
+  return user_directory / "Load/Textures" / disc_id;
+}
+
+fs::path GetGraphicModsLoadFolder(const fs::path& user_directory, std::string_view disc_id)
+{
+  return user_directory / "Load/GraphicMods" / disc_id;
+}
+
+std::vector<ModEntry> LoadModList(const fs::path& user_directory, std::string_view disc_id)
+{
+  std::vector<ModEntry> entries;
+  std::string text;
+  FileUtil::LoadFileContents(GetModListPath(user_directory), &text);
+  for (const std::string& line : SplitLines(text))
+  {
+    // The path is the rest of the line, tabs and all.
+    const std::size_t kind_at = line.find('\t') + 1;
+    const std::size_t path_at = line.find('\t', kind_at) + 1;
+    if (kind_at == 0 || path_at == 0)
+      continue;
+    const bool is_graphics_mod = line.compare(kind_at, path_at - kind_at, "graphics\t") == 0;
+    entries.push_back({line.substr(path_at),
+                       is_graphics_mod ? ModKind::GraphicsModFolder : ModKind::TexturePack,
+                       line.starts_with("on\t"), false});
+  }
+
+  AppendLoadFolder(GetTexturesLoadFolder(user_directory, disc_id), ModKind::TexturePack, &entries);
+  AppendLoadFolder(GetGraphicModsLoadFolder(user_directory, disc_id), ModKind::GraphicsModFolder,
+                   &entries);
+  return entries;
+}
+
+bool SaveModList(const fs::path& user_directory, const std::vector<ModEntry>& entries,
+                 std::string* error)
+{
+  std::string text;
+  for (const ModEntry& entry : entries)
+  {
+    if (entry.in_load_folder)
+      continue;
+    text += entry.enabled ? "on\t" : "off\t";
+    text += entry.kind == ModKind::GraphicsModFolder ? "graphics\t" : "textures\t";
+    text += entry.path.native() + "\n";
+  }
+
+  const fs::path path = GetModListPath(user_directory);
+  std::error_code ignored;  // the write fails then
+  fs::create_directories(path.parent_path(), ignored);
+  if (!FileUtil::ReplaceFileContents(path, text, ".morvin-tmp"))
+    return true;
+  if (error)
+    *error = "can't write " + path.string();
+  return false;
+}
+
+bool MoveModIntoLibrary(const fs::path& user_directory, ModEntry* entry, std::string* error)
+{
+  const fs::path library = user_directory / "Mods";
+  std::error_code failure;  // of creating the library: the move fails then
+  fs::create_directories(library, failure);
+
+  const fs::path target = MakeUniqueLinkPath(library, entry->path.filename());
+  fs::rename(entry->path, target, failure);
+  if (failure == std::errc::cross_device_link)
+    CopyAndRemove(entry->path, target, &failure);
+  if (failure)
+  {
+    if (error)
+      *error = "can't move " + entry->path.string() + ": " + failure.message();
+    return false;
+  }
+  entry->path = target;
+  entry->in_load_folder = false;
+  return true;
+}
+
+fs::path MakeUniqueLinkPath(const fs::path& folder, const std::string& name)
+{
+  fs::path candidate = folder / name;
+  // A link that leads nowhere takes its name as well.
+  std::error_code unreadable;
+  for (int i = 2; fs::exists(fs::symlink_status(candidate, unreadable)); ++i)
+    candidate = folder / (name + " (" + std::to_string(i) + ")");
+  return candidate;
+}
+}  // namespace Launcher

@@ -1,0 +1,105 @@
+#include "launcher/session/CheatSettings.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "Common/FileUtil.h"
+#include "launcher/settings/BuiltinCheats.h"
+#include "launcher/settings/IniLines.h"
+
+namespace Launcher
+{
+namespace
+{
+namespace fs = std::filesystem;
+
+/// Hands the lines of an ini file to `edit` and replaces the file if that changed them. A missing
+/// file is an empty one; one that can't be read is left alone.
+template <typename Edit>
+bool EditIniFile(const fs::path& path, const Edit& edit, std::string* error)
+{
+  std::string text;
+  if (fs::exists(path) && !FileUtil::LoadFileContents(path, &text))
+  {
+    if (error)
+      *error = "can't read " + path.string();
+    return false;
+  }
+
+  std::vector<std::string> lines = SplitLines(text);
+  edit(&lines);
+  std::string new_text = JoinLines(lines);
+  if (new_text == text)
+    return true;
+
+  std::error_code ignored;  // the write below fails then
+  fs::create_directories(path.parent_path(), ignored);
+  if (!FileUtil::ReplaceFileContents(path, new_text, ".morvin-tmp"))
+    return true;
+  if (error)
+    *error = "can't write " + path.string();
+  return false;
+}
+
+bool IsOurCheat(std::string_view ini_name)
+{
+  return ini_name == GetUnlockSet().ini_name ||
+         std::ranges::count(GetBuiltinCheats(), ini_name, &BuiltinCheat::ini_name) != 0;
+}
+
+/// Writes what the runner reads for one release of the game. Codes that someone added by hand stay.
+bool WriteGameIni(const fs::path& user_directory, std::string_view disc_id,
+                  const std::vector<const BuiltinCheat*>& cheats, std::string* error)
+{
+  std::vector<std::string> codes;
+  std::vector<std::string> enabled;
+  for (const BuiltinCheat* cheat : cheats)
+  {
+    const std::string_view code = cheat->GetCode(disc_id);
+    if (code.empty())
+      continue;
+    enabled.emplace_back(cheat->ini_name);
+    codes.emplace_back(cheat->ini_name);
+    std::ranges::move(SplitLines(code), std::back_inserter(codes));
+  }
+
+  const auto edit = [&](std::vector<std::string>* lines)
+  {
+    // 60 Hz on both releases, or they could not race each other.
+    SetSectionValue(lines, "Core", "PAL60", "True");
+
+    bool in_our_code = false;
+    const auto is_our_code = [&in_our_code](std::string_view line)
+    {
+      if (line.starts_with('$'))
+        in_our_code = IsOurCheat(line);
+      return in_our_code && !line.empty() && !line.starts_with('#') && !line.starts_with(';');
+    };
+    ReplaceSectionLines(lines, "Gecko", is_our_code, codes);
+    ReplaceSectionLines(lines, "Gecko_Enabled", IsOurCheat, enabled);
+    ReplaceSectionLines(lines, "ActionReplay_Enabled", [](std::string_view) { return false; }, {});
+  };
+  const fs::path path = user_directory / "GameSettings" / (std::string(disc_id) + ".ini");
+  return EditIniFile(path, edit, error);
+}
+}  // namespace
+
+bool WriteCheatSettings(const fs::path& user_directory, bool unlock_everything,
+                        const std::vector<std::string>& cheat_ids, std::string* error)
+{
+  std::vector<const BuiltinCheat*> cheats;
+  if (unlock_everything)
+    cheats.push_back(&GetUnlockSet());
+  for (const BuiltinCheat& cheat : GetBuiltinCheats())
+  {
+    if (std::ranges::count(cheat_ids, cheat.id) != 0)
+      cheats.push_back(&cheat);
+  }
+
+  const auto switch_cheats = [&](std::vector<std::string>* lines)
+  { SetSectionValue(lines, "Core", "EnableCheats", cheats.empty() ? "False" : "True"); };
+  return EditIniFile(user_directory / "Config/Pelorin.ini", switch_cheats, error) &&
+         WriteGameIni(user_directory, "GXQE01", cheats, error) &&
+         WriteGameIni(user_directory, "GXQP01", cheats, error);
+}
+}  // namespace Launcher

@@ -1,0 +1,102 @@
+#include "launcher/settings/FirstLaunchSetup.h"
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "Common/FileUtil.h"
+#include "launcher/game/ExtractedGame.h"
+#include "launcher/settings/FrontendSettings.h"
+
+namespace Launcher
+{
+namespace
+{
+namespace fs = std::filesystem;
+
+constexpr std::size_t SAVE_SIZE = 64 + 4 * 8192;  // the header and four blocks
+constexpr std::size_t REGION_AT = 3;
+
+bool IsWidescreenSave(std::string_view save)
+{
+  using namespace std::string_view_literals;
+  return save.size() == SAVE_SIZE && save.starts_with("GXQE8P"sv) &&
+         save.substr(8, 11) == "tovrax.dat\0"sv && save.substr(56, 2) == "\0\4"sv;
+}
+
+/// Writes both memory cards below `folder`. Empty on success.
+std::string WriteMemoryCards(const fs::path& folder, std::string save)
+{
+  const struct
+  {
+    const char* card;
+    const char* file;
+    char region;
+  } copies[] = {
+      {"USA/Card A", "8P-GXQE-tovrax.dat.gci", 'E'},
+      {"EUR/Card A", "8P-GXQP-tovrax.dat.gci", 'P'},
+  };
+  for (const auto& copy : copies)
+  {
+    const fs::path path = folder / copy.card / copy.file;
+    fs::create_directories(path.parent_path());
+    save[REGION_AT] = copy.region;
+    if (!FileUtil::StoreFileContents(path, save))
+      return "can't write " + path.string();
+  }
+  return {};
+}
+
+/// Empty on success.
+std::string SetUp(const fs::path& user_directory, const fs::path& save_template)
+{
+  const fs::path cards = user_directory / "GC";
+  for (const fs::path& marker : {user_directory / "config.ini", user_directory / "Config", cards})
+  {
+    if (fs::exists(marker))
+      return {};
+  }
+  if (!fs::exists(save_template))
+    return {};
+
+  const std::optional<std::vector<u8>> save = ReadFileBytes(save_template);
+  if (!save || !IsWidescreenSave({reinterpret_cast<const char*>(save->data()), save->size()}))
+    return "Invalid GXQE01 widescreen save template";
+
+  // The folder `GC` says that the set-up is done, so it appears only when it is complete.
+  const fs::path unfinished = user_directory / "GC.morvin-tmp";
+  fs::remove_all(unfinished);
+  std::string error = WriteMemoryCards(unfinished, std::string(save->begin(), save->end()));
+  if (!error.empty())
+  {
+    fs::remove_all(unfinished);
+    return error;
+  }
+  fs::rename(unfinished, cards);
+
+  FrontendSettings settings;
+  settings.resolution = "1920x1080";
+  settings.aspect_ratio = "16:9";
+  if (!SaveFrontendSettings(user_directory, settings, &error))
+    fs::remove_all(cards);
+  return error;
+}
+}  // namespace
+
+bool RunFirstLaunchSetup(const fs::path& user_directory, const fs::path& save_template,
+                         std::string* error)
+{
+  std::string failure;
+  try
+  {
+    failure = SetUp(user_directory, save_template);
+  }
+  catch (const fs::filesystem_error& exception)
+  {
+    failure = exception.what();
+  }
+  if (error && !failure.empty())
+    *error = failure;
+  return failure.empty();
+}
+}  // namespace Launcher
