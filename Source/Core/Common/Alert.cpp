@@ -89,17 +89,18 @@ bool AlertAssertionFailure(const char* condition, const char* file, int line, co
 bool AlertAssertionFailure(Log::LogType type, std::string_view message, const char* condition,
                            const char* file, int line, const char* function)
 {
+  const std::string_view name = Log::CutSourceRoot(file);
   if (message.empty())
   {
     return ShowFormattedAlert(true, AlertStyle::Warning, type, file, line,
                               "An error occurred.\n\n  Condition: {}\n  File: {}\n  Line: {}\n"
                               "  Function: {}\n\nIgnore and continue?",
-                              fmt::make_format_args(condition, file, line, function));
+                              fmt::make_format_args(condition, name, line, function));
   }
   return ShowFormattedAlert(true, AlertStyle::Warning, type, file, line,
                             "An error occurred.\n\n{}\n\n  Condition: {}\n  File: {}\n  Line: {}\n"
                             "  Function: {}\n\nIgnore and continue?",
-                            fmt::make_format_args(message, condition, file, line, function));
+                            fmt::make_format_args(message, condition, name, line, function));
 }
 
 void BreakIntoDebugger()

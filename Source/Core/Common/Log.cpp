@@ -80,14 +80,6 @@ std::string FormatTimeOfDay()
   return fmt::format("{:02}:{:02}:{:02}.{:03}", time.tm_hour, time.tm_min, time.tm_sec,
                      milliseconds);
 }
-
-/// The place below the source root, whatever folder the build ran in.
-std::string_view CutSourceRoot(std::string_view file)
-{
-  constexpr std::string_view root = "Source/Core/";
-  const std::size_t at = file.rfind(root);
-  return at == file.npos ? file : file.substr(at + root.size());
-}
 }  // namespace
 
 // Works out the one word a type that log calls read.
@@ -145,6 +137,13 @@ void LogDispatcher::AddListener(Listener listener)
   Dispatcher& dispatcher = GetDispatcher();
   const std::lock_guard lock(dispatcher.mutex);
   dispatcher.listeners.push_back(std::move(listener));
+}
+
+std::string_view CutSourceRoot(std::string_view file)
+{
+  constexpr std::string_view root = "Source/Core/";
+  const std::size_t at = file.rfind(root);
+  return at == file.npos ? file : file.substr(at + root.size());
 }
 
 std::string FormatMessage(fmt::string_view pattern, fmt::format_args arguments)

@@ -71,6 +71,9 @@ private:
   static std::array<std::atomic<u8>, LOG_TYPE_COUNT> s_highest_level;
 };
 
+/// The name of a source file below the source root, whatever folder the build ran in.
+std::string_view CutSourceRoot(std::string_view file);
+
 /// The formatted text, or the pattern itself when the arguments don't fit it.
 std::string FormatMessage(fmt::string_view pattern, fmt::format_args arguments);
 

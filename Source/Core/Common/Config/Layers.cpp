@@ -98,36 +98,42 @@ CallbackList& GetCpuThreadCallbacks()
 }
 constinit std::atomic<bool> s_cpu_thread_pending = false;
 
-/// After every change, without the layers' lock.
-void Notify()
+/// Changes the layers by `change`, which returns whether it did anything, and tells everyone.
+template <typename Change>
+void ChangeLayers(Change change)
 {
-  Detail::g_version.fetch_add(1, std::memory_order_release);
+  Layers& layers = GetLayers();
+  {
+    const std::lock_guard lock(layers.mutex);
+    if (!change(layers))
+      return;
+    // Under the lock: who has seen the new value must not take an old one from a cache again.
+    Detail::g_version.fetch_add(1, std::memory_order_release);
+  }
   s_cpu_thread_pending.store(true, std::memory_order_release);
   GetChangeCallbacks().Run();
 }
 
 void SetText(LayerKind kind, const SettingLocation& location, std::string text)
 {
-  Layers& layers = GetLayers();
-  {
-    const std::lock_guard lock(layers.mutex);
-    SettingsLayer& layer = layers.layers[std::size_t(kind)];
-    auto it = layer.find(location);
-    if (it != layer.end() && it->second == text)
-      return;
-    if (it == layer.end())
-    {
-      it = layer
-               .emplace(StoredLocation{location.system, std::string(location.section),
-                                       std::string(location.key)},
-                        std::string())
-               .first;
-    }
-    it->second = std::move(text);
-    if (kind == LayerKind::Base)
-      layers.unsaved.insert(it->first);
-  }
-  Notify();
+  ChangeLayers(
+      [&](Layers& layers)
+      {
+        SettingsLayer& layer = layers.layers[std::size_t(kind)];
+        auto it = layer.find(location);
+        if (it != layer.end() && it->second == text)
+          return false;
+        if (it == layer.end())
+        {
+          StoredLocation stored{location.system, std::string(location.section),
+                                std::string(location.key)};
+          it = layer.emplace(std::move(stored), std::string()).first;
+        }
+        it->second = std::move(text);
+        if (kind == LayerKind::Base)
+          layers.unsaved.insert(it->first);
+        return true;
+      });
 }
 
 /// Changes one file by what is unsaved of its system.
@@ -198,13 +204,13 @@ void LoadLayers()
         section.Get(key, &base[{file.system, section.GetName(), key}]);
     }
   }
-  Layers& layers = GetLayers();
-  {
-    const std::lock_guard lock(layers.mutex);
-    layers.layers[std::size_t(LayerKind::Base)] = std::move(base);
-    layers.unsaved.clear();
-  }
-  Notify();
+  ChangeLayers(
+      [&](Layers& layers)
+      {
+        layers.layers[std::size_t(LayerKind::Base)] = std::move(base);
+        layers.unsaved.clear();
+        return true;
+      });
 }
 
 void SaveAllLayers()
@@ -214,18 +220,18 @@ void SaveAllLayers()
     for (const SystemFile& file : SYSTEM_FILES)
       Save(file);
   }
-  Notify();
+  ChangeLayers([](Layers&) { return true; });
 }
 
 void ClearLayers()
 {
-  Layers& layers = GetLayers();
-  {
-    const std::lock_guard lock(layers.mutex);
-    layers.layers.fill({});
-    layers.unsaved.clear();
-  }
-  Notify();
+  ChangeLayers(
+      [](Layers& layers)
+      {
+        layers.layers.fill({});
+        layers.unsaved.clear();
+        return true;
+      });
 }
 
 template <typename T>
