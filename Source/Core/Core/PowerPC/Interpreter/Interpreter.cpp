@@ -34,3 +34,8 @@ const char* Interpreter::GetName() const
 {
   return "Interpreter64";
 }
+
+void Interpreter::unknown_instruction(Interpreter&, PowerPC::Instruction)
+{
+  NotBuilt();
+}

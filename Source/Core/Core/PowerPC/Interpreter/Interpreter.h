@@ -2,7 +2,7 @@
 
 #include "Common/Types.h"
 #include "Core/PowerPC/CPUCoreBase.h"
-#include "Core/PowerPC/Instruction.h"
+#include "Core/PowerPC/InstructionTable.h"
 
 class PPCSymbolDatabase;
 namespace Core
@@ -16,6 +16,8 @@ class MMU;
 struct PowerPCState;
 }  // namespace PowerPC
 
+/// Executes guest code one instruction at a time. It defines what is right: recompiled code must do
+/// the same. CPU thread only.
 class Interpreter : public CPUCoreBase
 {
 public:
@@ -30,7 +32,90 @@ public:
   void SingleStep() override;
   const char* GetName() const override;
 
+  /// Executes one instruction, without fetching it, as if it stood at the pc.
+  void ExecuteInstruction(PowerPC::Instruction inst);
+
+  /// For a recompiler that leaves an instruction to the interpreter. The handler needs the pc, and
+  /// may leave exceptions pending.
+  static PowerPC::InterpreterHandler GetHandlerForInstruction(PowerPC::Instruction inst);
+
+  /// Logs the registers and each instruction before it executes.
+  void SetTracing(bool tracing) { m_trace = tracing; }
+
+  // The instructions, each with the name that it has in the instruction table. A handler changes
+  // the register record and raises exceptions by setting their pending bits.
+  using Handler = void(Interpreter& cpu, PowerPC::Instruction inst);
+
+  static Handler unknown_instruction;
+
+  // Branches, condition register, system calls
+  static Handler bx, bcx, bclrx, bcctrx;
+  static Handler mcrf, crand, crandc, creqv, crnand, crnor, cror, crorc, crxor;
+  static Handler sc, rfi;
+  static Handler DoNothing;  // what only orders accesses, or gives a hint
+
+  // Integers
+  static Handler addi, addis, addic, addic_rc, subfic, mulli, cmpi, cmpli, twi;
+  static Handler ori, oris, xori, xoris, andi_rc, andis_rc, rlwimix, rlwinmx, rlwnmx;
+  static Handler addx, addcx, addex, addmex, addzex, subfx, subfcx, subfex, subfmex, subfzex, negx;
+  static Handler mullwx, mulhwx, mulhwux, divwx, divwux, cmp, cmpl, tw;
+  static Handler andx, andcx, orx, orcx, xorx, nandx, norx, eqvx, extsbx, extshx, cntlzwx;
+  static Handler slwx, srwx, srawx, srawix;
+
+  // Loads and stores of integers, and the caches
+  static Handler lbz, lbzu, lhz, lhzu, lha, lhau, lwz, lwzu, lmw;
+  static Handler stb, stbu, sth, sthu, stw, stwu, stmw;
+  static Handler lbzx, lbzux, lhzx, lhzux, lhax, lhaux, lwzx, lwzux, lhbrx, lwbrx;
+  static Handler stbx, stbux, sthx, sthux, stwx, stwux, sthbrx, stwbrx;
+  static Handler lwarx, stwcxd, lswi, lswx, stswi, stswx, eciwx, ecowx;
+  static Handler dcbst, dcbf, dcbi, dcbz, dcbz_l, dcba, icbi;
+
+  // System registers
+  static Handler mfspr, mtspr, mfmsr, mtmsr, mfcr, mtcrf, mcrxr;
+  static Handler mfsr, mfsrin, mtsr, mtsrin, tlbie, tlbsync;
+
+  // Floating point
+  static Handler faddx, fsubx, fmulx, fdivx, fmaddx, fmsubx, fnmaddx, fnmsubx, frsqrtex;
+  static Handler faddsx, fsubsx, fmulsx, fdivsx, fmaddsx, fmsubsx, fnmaddsx, fnmsubsx, fresx;
+  static Handler fcmpu, fcmpo, frspx, fctiwx, fctiwzx, fselx, fmrx, fnegx, fabsx, fnabsx;
+  static Handler mcrfs, mffsx, mtfsb0x, mtfsb1x, mtfsfix, mtfsfx;
+
+  // Loads and stores of floating-point registers
+  static Handler lfs, lfsu, lfsx, lfsux, lfd, lfdu, lfdx, lfdux;
+  static Handler stfs, stfsu, stfsx, stfsux, stfd, stfdu, stfdx, stfdux, stfiwx;
+
+  // Paired singles
+  static Handler ps_add, ps_sub, ps_mul, ps_muls0, ps_muls1, ps_div, ps_sum0, ps_sum1;
+  static Handler ps_madd, ps_madds0, ps_madds1, ps_msub, ps_nmadd, ps_nmsub, ps_res, ps_rsqrte;
+  static Handler ps_cmpu0, ps_cmpo0, ps_cmpu1, ps_cmpo1;
+  static Handler ps_sel, ps_mr, ps_neg, ps_abs, ps_nabs;
+  static Handler ps_merge00, ps_merge01, ps_merge10, ps_merge11;
+
+  // Quantized loads and stores
+  static Handler psq_l, psq_lu, psq_lx, psq_lux, psq_st, psq_stu, psq_stx, psq_stux;
+
 private:
+  // The causes of a program exception, as SRR1 shows them.
+  static constexpr u32 CAUSE_FLOAT = 0x00100000;
+  static constexpr u32 CAUSE_ILLEGAL = 0x00080000;
+  static constexpr u32 CAUSE_PRIVILEGED = 0x00040000;
+  static constexpr u32 CAUSE_TRAP = 0x00020000;
+
+  int StepOneInstruction();
+  bool RunSlice(bool debugging);
+  void HLEFunction(u32 hook_index);
+  void Trace();
+
+  // For handlers. The step delivers the exceptions once the handler has returned.
+  void RaiseProgram(u32 cause);
+  void RaiseAlignment(u32 address);
+  /// Whether an access of this instruction has failed: its registers must stay as they were.
+  bool AccessFailed() const;
+  /// The address operand of most loads and stores: a rA field of 0 means the number 0.
+  u32 GetBase(PowerPC::Instruction inst) const;
+  /// Raises the exception that a program in problem state gets.
+  bool RefusePrivileged();
+
   Core::System& m_system;
   PowerPC::PowerPCState& m_state;
   PowerPC::MMU& m_mmu;

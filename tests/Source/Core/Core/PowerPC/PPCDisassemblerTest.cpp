@@ -8,21 +8,12 @@
 #include <gtest/gtest.h>
 
 #include "Core/PowerPC/PPCDisassembler.h"
+#include "ObjdumpSweep.h"
 
 using PPCDisassembler::Disassemble;
 
 namespace
 {
-/// One word for every opcode slot that objdump knows.
-constexpr struct
-{
-  u32 word;
-  bool on_guest;  // the guest's CPU has the instruction; others belong to 64-bit ones
-  const char* text;
-} OBJDUMP_SWEEP[] = {
-#include "ObjdumpSweep.inc"
-};
-
 /// What is meant to differ. `order` picks from objdump's operands.
 constexpr struct
 {
