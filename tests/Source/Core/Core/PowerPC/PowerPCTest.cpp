@@ -1,6 +1,11 @@
+#include "Core/PowerPC/PowerPC.h"
+
+#include <xmmintrin.h>
+
 #include <gtest/gtest.h>
 
-#include "Core/PowerPC/PowerPC.h"
+#include "Common/FloatUtil.h"
+#include "Core/Core.h"
 #include "Core/System.h"
 
 using namespace PowerPC;
@@ -107,4 +112,16 @@ TEST_F(Exceptions, ComeFromPerformanceCountersThatTurnNegative)
     EXPECT_EQ(state.spr[c.counter], 0x7FFFFFFF + c.added);
     EXPECT_EQ(state.pending_exceptions, c.raised ? EXCEPTION_PERFORMANCE_MONITOR : 0);
   }
+}
+
+TEST(RoundingMode, ReachesTheHost)
+{
+  Core::SetCPUThreadFlag();
+  PowerPCState state;
+  state.fpscr = 2;
+  RoundingModeUpdated(state);
+  const u32 host_mode = _MM_GET_ROUNDING_MODE();
+  Common::SetHostFloatMode(0, false);
+  Core::ClearCPUThreadFlag();
+  EXPECT_EQ(host_mode, u32(_MM_ROUND_UP));
 }
