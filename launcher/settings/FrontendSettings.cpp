@@ -33,6 +33,7 @@ constexpr ResolutionPreset RESOLUTION_PRESETS[] = {
 constexpr BackendChoice BACKEND_CHOICES[] = {
     {"D3D", "Direct3D 11"},
     {"D3D12", "Direct3D 12"},
+    // Available here:
     {"Vulkan", "Vulkan"},
     {"OGL", "OpenGL"},
 };
@@ -436,6 +437,17 @@ std::span<const ResolutionPreset> GetResolutionPresets()
 std::span<const BackendChoice> GetBackendChoices()
 {
   return BACKEND_CHOICES;
+}
+
+std::span<const BackendChoice> GetAvailableBackends()
+{
+  return std::span(BACKEND_CHOICES).last(2);
+}
+
+void ReplaceUnavailableBackend(FrontendSettings* settings)
+{
+  if (settings->backend.starts_with("D3D"))
+    settings->backend = GetAvailableBackends()[0].value;
 }
 
 FrontendSettings LoadFrontendSettings(const fs::path& user_directory, bool create_if_missing)

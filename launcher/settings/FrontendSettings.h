@@ -65,6 +65,11 @@ struct BackendChoice
   std::string_view label;
 };
 std::span<const BackendChoice> GetBackendChoices();
+/// Those that this system has.
+std::span<const BackendChoice> GetAvailableBackends();
+/// Puts an available backend in the place of one that this system lacks: the record's default, or a
+/// file from another system.
+void ReplaceUnavailableBackend(FrontendSettings* settings);
 
 /// Reads and checks `config.ini`. The caller looks at `error` first. Throws
 /// `std::filesystem::filesystem_error` when the system refuses to say whether the file exists.

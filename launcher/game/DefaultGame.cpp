@@ -1,0 +1,38 @@
+#include "launcher/game/DefaultGame.h"
+
+#include "Common/FileUtil.h"
+
+namespace Launcher
+{
+namespace
+{
+std::filesystem::path GetDefaultGamePath(const std::filesystem::path& user_directory)
+{
+  return user_directory / "default-game.txt";
+}
+}  // namespace
+
+std::filesystem::path LoadDefaultGame(const std::filesystem::path& user_directory)
+{
+  std::string text;
+  FileUtil::LoadFileContents(GetDefaultGamePath(user_directory), &text);
+  return text.substr(0, text.find('\n'));
+}
+
+bool SaveDefaultGame(const std::filesystem::path& user_directory,
+                     const std::filesystem::path& game_folder, std::string* error)
+{
+  std::error_code failure;
+  const std::filesystem::path folder = std::filesystem::absolute(game_folder, failure);
+  if (!failure)
+    std::filesystem::create_directories(user_directory, failure);
+  if (!failure && !FileUtil::ReplaceFileContents(GetDefaultGamePath(user_directory),
+                                                 folder.string() + "\n", ".morvin-tmp"))
+  {
+    return true;
+  }
+  if (error)
+    *error = "can't save default-game.txt";
+  return false;
+}
+}  // namespace Launcher

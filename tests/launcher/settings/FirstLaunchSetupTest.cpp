@@ -1,0 +1,88 @@
+#include "launcher/settings/FirstLaunchSetup.h"
+
+#include <gtest/gtest.h>
+
+#include "TemporaryFolder.h"
+#include "launcher/Files.h"
+#include "launcher/Interruptions.h"
+#include "launcher/settings/FrontendSettings.h"
+
+using namespace Launcher;
+
+namespace
+{
+constexpr char AMERICAN_CARD[] = "GC/USA/Card A/8P-GXQE-tovrax.dat.gci";
+constexpr char EUROPEAN_CARD[] = "GC/EUR/Card A/8P-GXQP-tovrax.dat.gci";
+
+std::string MakeSave(std::size_t size = 32832)
+{
+  std::string save(size, 'x');
+  save.replace(0, 6, "GXQE8P");
+  save.replace(8, 11, "tovrax.dat", 11);
+  save.replace(56, 2, "\0\4", 2);
+  return save;
+}
+}  // namespace
+
+TEST(FirstLaunchSetup, SeedsBothMemoryCardsAndWideSettings)
+{
+  const TemporaryFolder folder;
+  const std::string save = MakeSave();
+  const std::filesystem::path user = folder / "user";
+  ASSERT_TRUE(RunFirstLaunchSetup(user, folder.Write("seed.gci", save)));
+
+  EXPECT_TRUE(ReadText(user / AMERICAN_CARD) == save);
+  EXPECT_TRUE(ReadText(user / EUROPEAN_CARD) == "GXQP" + save.substr(4));
+  const FrontendSettings settings = LoadFrontendSettings(user, false);
+  EXPECT_EQ(settings.resolution, "1920x1080");
+  EXPECT_EQ(settings.aspect_ratio, "16:9");
+}
+
+TEST(FirstLaunchSetup, LeavesEverythingElseAlone)
+{
+  const TemporaryFolder folder;
+  const std::string seed = folder.Write("seed.gci", MakeSave());
+  std::filesystem::create_directories(folder / "user/Config");
+  EXPECT_TRUE(RunFirstLaunchSetup(folder / "user", seed));
+  EXPECT_TRUE(RunFirstLaunchSetup(folder / "other", folder / "no-seed"));
+  EXPECT_EQ(ReadTree(folder.Path()).size(), 1u);
+}
+
+TEST(FirstLaunchSetup, RefusesAnotherSave)
+{
+  const TemporaryFolder folder;
+  std::string other_block_count = MakeSave();
+  std::swap(other_block_count[56], other_block_count[57]);
+  for (const std::string& save : {other_block_count, MakeSave(32833), MakeSave(63)})
+  {
+    std::string error;
+    EXPECT_FALSE(RunFirstLaunchSetup(folder / "user", folder.Write("seed.gci", save), &error));
+    EXPECT_EQ(error, "Invalid GXQE01 widescreen save template");
+    EXPECT_FALSE(FileUtil::Exists(folder / "user"));
+  }
+}
+
+// What is left of a failed set-up must not look like a finished one.
+TEST(FirstLaunchSetup, CanBeTriedAgain)
+{
+  const TemporaryFolder folder;
+  const std::string seed = folder.Write("seed.gci", MakeSave());
+  const std::filesystem::path user = folder / "user";
+  std::string error;
+  {
+    const FullDisk full_disk(4096);
+    EXPECT_FALSE(RunFirstLaunchSetup(user, seed, &error));
+  }
+  EXPECT_TRUE(error.starts_with("can't write ")) << error;
+  EXPECT_TRUE(ReadTree(user).empty());
+
+  for (int i = 0; i < 20; ++i)
+  {
+    std::filesystem::remove_all(user);
+    RunAndKill(std::chrono::microseconds(300 * i), [&] { RunFirstLaunchSetup(user, seed); });
+    ASSERT_TRUE(RunFirstLaunchSetup(user, seed, &error)) << error;
+    ASSERT_EQ(ReadText(user / AMERICAN_CARD).size(), 32832u);
+    ASSERT_EQ(ReadText(user / EUROPEAN_CARD).size(), 32832u);
+    ASSERT_EQ(LoadFrontendSettings(user, true).error, "");
+  }
+}
