@@ -1,4 +1,19 @@
 # Every library that the build calls, as one imported target each.
+
+# scripts/build-libraries keeps what Debian 12 doesn't have in a folder named after its own text.
+set(recipe ${CMAKE_SOURCE_DIR}/scripts/build-libraries)
+set_property(DIRECTORY ${CMAKE_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${recipe})
+file(SHA256 ${recipe} key)
+string(SUBSTRING ${key} 0 16 key)
+if("$ENV{XDG_CACHE_HOME}" STREQUAL "")
+  set(built_libraries $ENV{HOME}/.cache/tovrax-morvin/${key})
+else()
+  set(built_libraries $ENV{XDG_CACHE_HOME}/tovrax-morvin/${key})
+endif()
+if(NOT EXISTS ${built_libraries}/vma)
+  message(FATAL_ERROR "Some libraries are missing. scripts/install-dependencies installs them.")
+endif()
+
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 find_package(fmt 9 REQUIRED)
@@ -37,3 +52,15 @@ import_library(picojson::picojson picojson.h)
 import_library(MbedTLS::crypto mbedtls/sha1.h mbedcrypto)
 import_library(cubeb::cubeb cubeb/cubeb.h cubeb)
 import_library(SFML::network SFML/Network.hpp sfml-network sfml-system)
+
+# A folder may have been found in an older prefix, which must not outlive a change of the recipe.
+set(SDL3_DIR SDL3_DIR-NOTFOUND)
+find_package(SDL3 3.2 REQUIRED PATHS ${built_libraries}/SDL3)
+if(NOT TARGET SDL3::SDL3)
+  add_library(SDL3::SDL3 ALIAS SDL3::SDL3-static)
+endif()
+
+add_library(VulkanMemoryAllocator INTERFACE IMPORTED GLOBAL)
+target_include_directories(VulkanMemoryAllocator SYSTEM INTERFACE ${built_libraries}/vma/include)
+
+add_subdirectory(${CMAKE_SOURCE_DIR}/cmake/imgui)
