@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <deque>
 #include <filesystem>
+#include <memory>
 #include <set>
 #include <utility>
 
@@ -146,20 +147,14 @@ bool LoadFileContents(const std::string& path, std::string* contents)
   if (!file)
     return false;
 
-  // Read to the end rather than by size: a file of /proc has none.
-  struct stat status
-  {
-  };
-  ::fstat(fileno(file.get()), &status);
-  std::string data;
+  // Read to the end, not up to the size: files of /proc have none, and others grow.
+  struct stat status;
+  if (::fstat(::fileno(file.get()), &status) != 0)
+    return false;
+  std::string data(std::size_t(status.st_size) + 1, '\0');
   std::size_t size = 0;
-  do
-  {
-    data.resize(size +
-                std::max<std::size_t>(
-                    status.st_size + 1 - std::min<std::size_t>(size, status.st_size), 0x4000));
-    size += std::fread(data.data() + size, 1, data.size() - size, file.get());
-  } while (size == data.size());
+  while ((size += std::fread(data.data() + size, 1, data.size() - size, file.get())) == data.size())
+    data.resize(2 * size + 0x1000);
   if (std::ferror(file.get()))
     return false;
   data.resize(size);

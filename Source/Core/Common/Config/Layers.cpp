@@ -170,9 +170,13 @@ void Save(const SystemFile& file)
   if (readable && document.Save(path))
     return;
 
+  // They wait for the next time, unless the layer has been loaded anew.
   const std::lock_guard lock(layers.mutex);
   for (const auto& [location, text] : changes)
-    layers.unsaved.insert(location);
+  {
+    if (layers.layers[std::size_t(LayerKind::Base)].contains(location))
+      layers.unsaved.insert(location);
+  }
 }
 }  // namespace
 

@@ -77,7 +77,7 @@ public:
   }
 
 private:
-  std::atomic<u64> m_word{0};  // version 0 never occurs
+  std::atomic<u64> m_word{0};  // versions start at 1
 };
 
 /// A text lives on the heap for as long as the process, so that settings need no destructor. Who

@@ -169,3 +169,18 @@ TEST_F(SettingTest, SavingKeepsWhatOthersWroteInTheFile)
   EXPECT_TRUE(FileUtil::LoadFileContents(folder / "Config/Graphics.ini", &contents));
   EXPECT_EQ(contents, "[Settings]\nShowFPS = True\n");
 }
+
+TEST_F(SettingTest, WhatCouldNotBeSavedWaitsForTheNextTime)
+{
+  const Setting<int> speed{{SettingSystem::Main, "Core", "Speed"}, 0};
+  const TemporaryFolder folder;
+  ASSERT_TRUE(FileUtil::SetUserDirectory(folder.Path()));
+  SetOnLayer(LayerKind::Base, speed, 2);
+  const std::string file = folder / "Config/Pelorin.ini";
+  ASSERT_TRUE(FileUtil::CreateDir(file));
+  SaveAllLayers();
+  ASSERT_TRUE(FileUtil::DeleteDirRecursively(file));
+  SaveAllLayers();
+  LoadLayers();
+  EXPECT_EQ(speed.Get(), 2);
+}
