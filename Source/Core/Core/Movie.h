@@ -34,6 +34,10 @@ class MovieManager
 public:
   explicit MovieManager(Core::System& system) : m_system(system) {}
 
+  /// What recording and replaying begin and end with.
+  void Begin(PlayMode mode, u64 recording_start_time, u32 rerecords = 0);
+  void End() { m_play_mode = PlayMode::None; }
+
   bool IsMovieActive() const { return m_play_mode != PlayMode::None; }
   bool IsRecordingInput() const { return m_play_mode == PlayMode::Recording; }
   bool IsPlayingInput() const { return m_play_mode == PlayMode::Playing; }
@@ -45,6 +49,8 @@ public:
   u64 GetRecordingStartTime() const { return m_recording_start_time; }
 
   // For the on-screen display.
+  /// What a controller does: ports are 0 to 3, remotes 4 to 7. Any thread.
+  void SetInputDisplay(std::size_t controller, std::string text);
   std::string GetRerecords() const;
   std::string GetInputDisplay();
   std::string GetDateTimeDisplay() const;
@@ -62,7 +68,7 @@ private:
   u64 m_total_input_count = 0;
   u64 m_recording_start_time = 0;  // seconds since 1970
 
-  std::mutex m_input_display_mutex;
+  std::mutex m_input_display_mutex;            // guards the texts
   std::array<std::string, 8> m_input_display;  // four pads, four remotes
 
   Core::System& m_system;

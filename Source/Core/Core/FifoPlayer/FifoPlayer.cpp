@@ -15,6 +15,11 @@ FifoPlayer::~FifoPlayer()
   Config::RemoveChangeCallback(m_config_callback);
 }
 
+void FifoPlayer::SetFile(std::unique_ptr<FifoLogFile> file)
+{
+  m_file = std::move(file);
+}
+
 bool FifoPlayer::IsPlaying() const
 {
   return m_file && !m_file->frames.empty();

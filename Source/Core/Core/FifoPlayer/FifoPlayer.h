@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "Common/Types.h"
@@ -16,14 +17,21 @@ public:
   explicit FifoPlayer(Core::System& system);
   ~FifoPlayer();
 
+  /// Null unloads.
+  void SetFile(std::unique_ptr<FifoLogFile> file);
   bool IsPlaying() const;
+
+  /// Starts again after the last frame.
+  bool IsLooping() const { return m_loop; }
+  /// Memory is updated before the first frame in place of when it is used.
+  bool HasEarlyMemoryUpdates() const { return m_early_memory_updates; }
 
 private:
   void RefreshConfig();
 
   Core::System& m_system;
-  bool m_loop = false;
-  bool m_early_memory_updates = false;
+  std::atomic<bool> m_loop = false;
+  std::atomic<bool> m_early_memory_updates = false;
   u64 m_config_callback = 0;
   std::unique_ptr<FifoLogFile> m_file;
 };

@@ -18,12 +18,17 @@ class FifoRecorder
 public:
   explicit FifoRecorder(Core::System& system) : m_system(system) {}
 
+  /// Takes guest memory as it is now for what the player will start with.
+  void StartRecording();
+  /// What was noted since the start.
+  FifoFrame StopRecording();
+
   /// The graphics processor has used guest memory. On the thread that decodes its commands, while a
   /// recording runs. With `refresh_only`, the use is not recorded.
   void NoteMemoryUse(u32 address, u32 size, u8 kind, bool refresh_only = false);
 
 private:
-  std::recursive_mutex m_mutex;  // guards start, stop and writing
+  std::recursive_mutex m_mutex;  // guards start and stop
   std::function<void()> m_finished_callback;
   std::unique_ptr<FifoLogFile> m_file;
   FifoFrame m_frame;

@@ -1,0 +1,80 @@
+#include "AudioCommon/CubebOutputStream.h"
+
+#include <algorithm>
+
+#include <cubeb/cubeb.h>
+
+#include "Common/Log.h"
+
+namespace
+{
+constexpr const char* NAME = "TOVRAX MORVIN";
+constexpr u32 LEAST_LATENCY = 512;  // frames; some sound systems state less than they can keep
+}  // namespace
+
+CubebOutputStream::CubebOutputStream(Source source, const char* sound_system)
+    : m_source(std::move(source)), m_sound_system(sound_system)
+{
+}
+
+CubebOutputStream::~CubebOutputStream()
+{
+  SetRunning(false);
+}
+
+bool CubebOutputStream::SetRunning(bool running)
+{
+  if (!running)
+    return !m_stream || cubeb_stream_stop(m_stream.get()) == CUBEB_OK;
+  return (m_stream || Open()) && cubeb_stream_start(m_stream.get()) == CUBEB_OK;
+}
+
+bool CubebOutputStream::Open()
+{
+  cubeb* context = nullptr;
+  if (cubeb_init(&context, NAME, m_sound_system) != CUBEB_OK)
+  {
+    Common::LogError(LogType::Audio, "There is no sound system");
+    return false;
+  }
+  m_context.reset(context);
+
+  cubeb_stream_params parameters{};
+  parameters.format = CUBEB_SAMPLE_S16NE;
+  parameters.rate = SAMPLE_RATE;
+  parameters.channels = 2;
+  parameters.layout = CUBEB_LAYOUT_STEREO;
+  u32 latency = 0;
+  cubeb_get_min_latency(context, &parameters, &latency);
+
+  const auto ignore_state = [](cubeb_stream*, void*, cubeb_state) {};
+  cubeb_stream* stream = nullptr;
+  if (cubeb_stream_init(context, &stream, NAME, nullptr, nullptr, nullptr, &parameters,
+                        std::max(latency, LEAST_LATENCY), &Play, ignore_state, this) != CUBEB_OK)
+  {
+    Common::LogError(LogType::Audio, "There is no sound device");
+    m_context.reset();
+    return false;
+  }
+  m_stream.reset(stream);
+  return true;
+}
+
+long CubebOutputStream::Play(cubeb_stream*, void* self, const void*, void* output, long count)
+{
+  const std::span frames(static_cast<Frame*>(output), std::size_t(count));
+  std::ranges::fill(frames, Frame{});
+  if (const Source& source = static_cast<CubebOutputStream*>(self)->m_source)
+    source(frames);
+  return count;
+}
+
+void CubebOutputStream::Closer::operator()(cubeb* context) const
+{
+  cubeb_destroy(context);
+}
+
+void CubebOutputStream::Closer::operator()(cubeb_stream* stream) const
+{
+  cubeb_stream_destroy(stream);
+}

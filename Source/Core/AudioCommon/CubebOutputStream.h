@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+
+#include "AudioCommon/AudioOutputStream.h"
+#include "Common/Types.h"
+
+struct cubeb;
+struct cubeb_stream;
+
+/// Plays on the host's default sound device, which is opened by the first start.
+class CubebOutputStream final : public AudioOutputStream
+{
+public:
+  static constexpr u32 SAMPLE_RATE = 48000;
+
+  struct Frame
+  {
+    s16 left = 0;
+    s16 right = 0;
+  };
+
+  /// Writes the next frames, which are silent beforehand, on the sound system's thread.
+  using Source = std::function<void(std::span<Frame> frames)>;
+
+  /// Without a source it plays silence. `sound_system` is cubeb's name of the one to try first.
+  explicit CubebOutputStream(Source source = {}, const char* sound_system = nullptr);
+  ~CubebOutputStream() override;
+
+  /// False, with a line in the log, where there is no sound device.
+  bool SetRunning(bool running) override;
+
+private:
+  struct Closer
+  {
+    void operator()(cubeb* context) const;
+    void operator()(cubeb_stream* stream) const;
+  };
+
+  bool Open();
+  static long Play(cubeb_stream* stream, void* self, const void* input, void* output, long count);
+
+  const Source m_source;
+  const char* const m_sound_system;
+  std::unique_ptr<cubeb, Closer> m_context;
+  std::unique_ptr<cubeb_stream, Closer> m_stream;
+};
