@@ -67,6 +67,8 @@ public:
   /// Runs what is due and starts the next slice.
   void Advance();
   void ShortenCurrentSlice(s64 cycles);
+  /// For single steps, which do not count the cycles of an instruction.
+  void SetSliceLength(s32 length) { m_slice_length = length; }
   s64 GetTicks() const;
   /// The guest waits: ends the slice.
   void Idle();

@@ -3,17 +3,18 @@
 #include "Common/Types.h"
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/InstructionTable.h"
+#include "Core/PowerPC/PowerPCState.h"
 
 class PPCSymbolDatabase;
 namespace Core
 {
+class CPUThreadGuard;
 class System;
-}
+}  // namespace Core
 namespace PowerPC
 {
 class BranchRecorder;
 class MMU;
-struct PowerPCState;
 }  // namespace PowerPC
 
 /// Executes guest code one instruction at a time. It defines what is right: recompiled code must do
@@ -39,7 +40,7 @@ public:
   /// may leave exceptions pending.
   static PowerPC::InterpreterHandler GetHandlerForInstruction(PowerPC::Instruction inst);
 
-  /// Logs the registers and each instruction before it executes.
+  /// Logs every instruction, and the registers before it.
   void SetTracing(bool tracing) { m_trace = tracing; }
 
   // The instructions, each with the name that it has in the instruction table. A handler changes
@@ -101,20 +102,85 @@ private:
   static constexpr u32 CAUSE_PRIVILEGED = 0x00040000;
   static constexpr u32 CAUSE_TRAP = 0x00020000;
 
+  template <bool debugging>
+  bool RunSlice();
   int StepOneInstruction();
-  bool RunSlice(bool debugging);
   void HLEFunction(u32 hook_index);
+  bool IsPairedSingleIllegal(PowerPC::Instruction inst) const;
+  void StayAtWatchedInstruction();
   void Trace();
+  void DumpUnknownInstruction(const Core::CPUThreadGuard& guard, PowerPC::Instruction inst);
 
-  // For handlers. The step delivers the exceptions once the handler has returned.
-  void RaiseProgram(u32 cause);
-  void RaiseAlignment(u32 address);
-  /// Whether an access of this instruction has failed: its registers must stay as they were.
-  bool AccessFailed() const;
-  /// The address operand of most loads and stores: a rA field of 0 means the number 0.
-  u32 GetBase(PowerPC::Instruction inst) const;
-  /// Raises the exception that a program in problem state gets.
+  // Exceptions. What a handler leaves pending, the step delivers when the handler has returned.
+  void RaiseProgram(u32 cause)
+  {
+    m_state.pending_exceptions |= PowerPC::EXCEPTION_PROGRAM;
+    m_state.spr[PowerPC::SPR_SRR1] = cause;
+  }
+  void RaiseAlignment(u32 address)
+  {
+    m_state.pending_exceptions |= PowerPC::EXCEPTION_ALIGNMENT;
+    m_state.spr[PowerPC::SPR_DAR] = address;
+  }
+  /// Delivers now, and ends the block.
+  void DeliverExceptions();
+  void TakeTrap();
+
+  // What the instruction at hand must not do. Each raises the exception and returns true.
   bool RefusePrivileged();
+  bool RefuseMisaligned(u32 address);
+  bool RefuseLittleEndian(u32 address);
+  bool RefuseExternalControl(u32 address);
+
+  // Branches
+  bool CountDown(PowerPC::Instruction inst);
+  bool IsConditionMet(PowerPC::Instruction inst) const;
+  void Branch(PowerPC::Instruction inst, u32 target);
+  void DoNotBranch(PowerPC::Instruction inst);
+
+  // Addresses. In place of r0 most instructions take the number 0; those that update rA do not.
+  u32 GetBase(PowerPC::Instruction inst) const { return inst.RA ? m_state.gpr[inst.RA] : 0; }
+  u32 GetDisplacedAddress(PowerPC::Instruction inst) const
+  {
+    return GetBase(inst) + u32(inst.SIMM);
+  }
+  u32 GetIndexedAddress(PowerPC::Instruction inst) const
+  {
+    return GetBase(inst) + m_state.gpr[inst.RB];
+  }
+  u32 GetDisplacedUpdateAddress(PowerPC::Instruction inst) const
+  {
+    return m_state.gpr[inst.RA] + u32(inst.SIMM);
+  }
+  u32 GetIndexedUpdateAddress(PowerPC::Instruction inst) const
+  {
+    return m_state.gpr[inst.RA] + m_state.gpr[inst.RB];
+  }
+
+  // Memory
+  /// Whether an access of the instruction at hand has failed: its registers must stay as they were.
+  bool AccessFailed() const { return m_state.pending_exceptions & PowerPC::EXCEPTION_DSI; }
+  template <typename T>
+  bool Load(PowerPC::Instruction inst, u32 address);
+  template <typename T>
+  void LoadAndUpdate(PowerPC::Instruction inst, u32 address);
+  template <typename T>
+  bool Store(PowerPC::Instruction inst, u32 address);
+  template <typename T>
+  void StoreAndUpdate(PowerPC::Instruction inst, u32 address);
+  bool LoadStringBytes(u32 address, u32 count, u32 first_register);
+  void StoreStringBytes(u32 address, u32 count, u32 first_register);
+  void ReportInterruptedTransfer(const char* text);
+  void ClearCacheBlock(u32 address);
+  void ChangeCacheBlock(PowerPC::Instruction inst, void (PowerPC::MMU::*operation)(u32));
+  void TransferLockedCache();
+
+  // System registers
+  void RefreshSPR(u32 number);
+  void OnSPRWrite(u32 number, u32 old_value);
+  void OnHID0Write(u32 old_value);
+  void OnBATChange(u32 number, u32 old_value);
+  void SetSegmentRegister(u32 number, u32 value);
 
   Core::System& m_system;
   PowerPC::PowerPCState& m_state;

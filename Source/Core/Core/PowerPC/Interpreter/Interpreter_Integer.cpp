@@ -1,262 +1,429 @@
-#include "Core/NotBuilt.h"
+#include <bit>
+
 #include "Core/PowerPC/Interpreter/Interpreter.h"
+#include "Core/PowerPC/PowerPC.h"
+#include "Core/System.h"
 
-void Interpreter::addi(Interpreter&, PowerPC::Instruction)
+using PowerPC::Instruction;
+using PowerPC::PowerPCState;
+
+namespace
 {
-  NotBuilt();
+struct Sum
+{
+  u32 value;
+  bool carry;
+  bool overflow;  // as a sum of signed numbers
+};
+
+/// All additions, and as sums with the complement all subtractions: b - a = ~a + b + 1.
+constexpr Sum Add(u32 a, u32 b, u32 carry = 0)
+{
+  const u64 sum = u64(a) + b + carry;
+  const u32 value = u32(sum);
+  return {value, sum > 0xFFFFFFFF, ((a ^ value) & (b ^ value)) >> 31 != 0};
 }
 
-void Interpreter::addis(Interpreter&, PowerPC::Instruction)
+void SetArithmeticResult(PowerPCState& state, Instruction inst, u32 result, bool overflow)
 {
-  NotBuilt();
+  state.gpr[inst.RD] = result;
+  if (inst.OE)
+    state.SetOverflow(overflow);
+  if (inst.Rc)
+    state.SetCR0(result);
 }
 
-void Interpreter::addic(Interpreter&, PowerPC::Instruction)
+void SetSum(PowerPCState& state, Instruction inst, const Sum& sum)
 {
-  NotBuilt();
+  SetArithmeticResult(state, inst, sum.value, sum.overflow);
 }
 
-void Interpreter::addic_rc(Interpreter&, PowerPC::Instruction)
+void SetSumWithCarry(PowerPCState& state, Instruction inst, const Sum& sum)
 {
-  NotBuilt();
+  state.SetCarry(sum.carry);
+  SetSum(state, inst, sum);
 }
 
-void Interpreter::subfic(Interpreter&, PowerPC::Instruction)
+void SetLogicalResult(PowerPCState& state, Instruction inst, u32 result)
 {
-  NotBuilt();
+  state.gpr[inst.RA] = result;
+  if (inst.Rc)
+    state.SetCR0(result);
 }
 
-void Interpreter::mulli(Interpreter&, PowerPC::Instruction)
+/// The high-order products have no OE: the bit stands for nothing there.
+void SetHighProduct(PowerPCState& state, Instruction inst, u64 product)
 {
-  NotBuilt();
+  const u32 high = u32(product >> 32);
+  state.gpr[inst.RD] = high;
+  if (inst.Rc)
+    state.SetCR0(high);
 }
 
-void Interpreter::cmpi(Interpreter&, PowerPC::Instruction)
+/// The carry tells that a negative number lost ones, so that adding it rounds toward zero.
+void ShiftRightArithmetic(PowerPCState& state, Instruction inst, u32 amount)
 {
-  NotBuilt();
+  const s64 source = s32(state.gpr[inst.RS]);
+  const u64 lost_bits = u64(source) & ((u64(1) << amount) - 1);
+  state.SetCarry(source < 0 && lost_bits != 0);
+  SetLogicalResult(state, inst, u32(source >> amount));
 }
 
-void Interpreter::cmpli(Interpreter&, PowerPC::Instruction)
+/// Ones from bit `begin` to bit `end`, around the end of the word if need be. Bit 0 is the highest.
+constexpr u32 RotateMask(u32 begin, u32 end)
 {
-  NotBuilt();
+  const u32 mask = (0x7FFFFFFFu >> end) ^ (0xFFFFFFFFu >> begin);
+  return begin <= end ? mask : ~mask;
 }
 
-void Interpreter::twi(Interpreter&, PowerPC::Instruction)
+template <typename T>
+void Compare(PowerPCState& state, Instruction inst, T a, T b)
 {
-  NotBuilt();
+  const u32 order = a < b ? PowerPC::CR_LT : a > b ? PowerPC::CR_GT : PowerPC::CR_EQ;
+  state.cr.SetField(inst.CRFD, order | (state.GetSummaryOverflow() ? PowerPC::CR_SO : 0));
 }
 
-void Interpreter::ori(Interpreter&, PowerPC::Instruction)
+/// Each bit of the TO field asks for one relation.
+constexpr bool IsTrapTaken(u32 to, u32 a, u32 b)
 {
-  NotBuilt();
+  return ((to & 0x10) && s32(a) < s32(b)) || ((to & 0x08) && s32(a) > s32(b)) ||
+         ((to & 0x04) && a == b) || ((to & 0x02) && a < b) || ((to & 0x01) && a > b);
+}
+}  // namespace
+
+void Interpreter::addi(Interpreter& cpu, Instruction inst)
+{
+  cpu.m_state.gpr[inst.RD] = cpu.GetBase(inst) + u32(inst.SIMM);
 }
 
-void Interpreter::oris(Interpreter&, PowerPC::Instruction)
+void Interpreter::addis(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_state.gpr[inst.RD] = cpu.GetBase(inst) + (inst.UIMM << 16);
 }
 
-void Interpreter::xori(Interpreter&, PowerPC::Instruction)
+void Interpreter::addic(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const Sum sum = Add(a, u32(inst.SIMM));
+  cpu.m_state.gpr[inst.RD] = sum.value;
+  cpu.m_state.SetCarry(sum.carry);
 }
 
-void Interpreter::xoris(Interpreter&, PowerPC::Instruction)
+void Interpreter::addic_rc(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  addic(cpu, inst);
+  cpu.m_state.SetCR0(cpu.m_state.gpr[inst.RD]);
 }
 
-void Interpreter::andi_rc(Interpreter&, PowerPC::Instruction)
+void Interpreter::subfic(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const Sum difference = Add(~a, u32(inst.SIMM), 1);
+  cpu.m_state.gpr[inst.RD] = difference.value;
+  cpu.m_state.SetCarry(difference.carry);
 }
 
-void Interpreter::andis_rc(Interpreter&, PowerPC::Instruction)
+void Interpreter::mulli(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  cpu.m_state.gpr[inst.RD] = a * u32(inst.SIMM);
 }
 
-void Interpreter::rlwimix(Interpreter&, PowerPC::Instruction)
+void Interpreter::cmpi(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  Compare<s32>(cpu.m_state, inst, s32(cpu.m_state.gpr[inst.RA]), inst.SIMM);
 }
 
-void Interpreter::rlwinmx(Interpreter&, PowerPC::Instruction)
+void Interpreter::cmpli(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  Compare<u32>(cpu.m_state, inst, cpu.m_state.gpr[inst.RA], inst.UIMM);
 }
 
-void Interpreter::rlwnmx(Interpreter&, PowerPC::Instruction)
+void Interpreter::twi(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  if (IsTrapTaken(inst.TO, cpu.m_state.gpr[inst.RA], u32(inst.SIMM)))
+    cpu.TakeTrap();
 }
 
-void Interpreter::addx(Interpreter&, PowerPC::Instruction)
+void Interpreter::ori(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_state.gpr[inst.RA] = cpu.m_state.gpr[inst.RS] | inst.UIMM;
 }
 
-void Interpreter::addcx(Interpreter&, PowerPC::Instruction)
+void Interpreter::oris(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_state.gpr[inst.RA] = cpu.m_state.gpr[inst.RS] | (inst.UIMM << 16);
 }
 
-void Interpreter::addex(Interpreter&, PowerPC::Instruction)
+void Interpreter::xori(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_state.gpr[inst.RA] = cpu.m_state.gpr[inst.RS] ^ inst.UIMM;
 }
 
-void Interpreter::addmex(Interpreter&, PowerPC::Instruction)
+void Interpreter::xoris(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_state.gpr[inst.RA] = cpu.m_state.gpr[inst.RS] ^ (inst.UIMM << 16);
 }
 
-void Interpreter::addzex(Interpreter&, PowerPC::Instruction)
+void Interpreter::andi_rc(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 result = cpu.m_state.gpr[inst.RS] & inst.UIMM;
+  cpu.m_state.gpr[inst.RA] = result;
+  cpu.m_state.SetCR0(result);
 }
 
-void Interpreter::subfx(Interpreter&, PowerPC::Instruction)
+void Interpreter::andis_rc(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 result = cpu.m_state.gpr[inst.RS] & (inst.UIMM << 16);
+  cpu.m_state.gpr[inst.RA] = result;
+  cpu.m_state.SetCR0(result);
 }
 
-void Interpreter::subfcx(Interpreter&, PowerPC::Instruction)
+void Interpreter::rlwimix(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 mask = RotateMask(inst.MB, inst.ME);
+  const u32 inserted = std::rotl(cpu.m_state.gpr[inst.RS], inst.SH) & mask;
+  SetLogicalResult(cpu.m_state, inst, inserted | (cpu.m_state.gpr[inst.RA] & ~mask));
 }
 
-void Interpreter::subfex(Interpreter&, PowerPC::Instruction)
+void Interpreter::rlwinmx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 rotated = std::rotl(cpu.m_state.gpr[inst.RS], inst.SH);
+  SetLogicalResult(cpu.m_state, inst, rotated & RotateMask(inst.MB, inst.ME));
 }
 
-void Interpreter::subfmex(Interpreter&, PowerPC::Instruction)
+void Interpreter::rlwnmx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const int shift = cpu.m_state.gpr[inst.RB] & 0x1F;
+  const u32 rotated = std::rotl(cpu.m_state.gpr[inst.RS], shift);
+  SetLogicalResult(cpu.m_state, inst, rotated & RotateMask(inst.MB, inst.ME));
 }
 
-void Interpreter::subfzex(Interpreter&, PowerPC::Instruction)
+void Interpreter::addx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetSum(cpu.m_state, inst, Add(a, b));
 }
 
-void Interpreter::negx(Interpreter&, PowerPC::Instruction)
+void Interpreter::addcx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetSumWithCarry(cpu.m_state, inst, Add(a, b));
 }
 
-void Interpreter::mullwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::addex(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetSumWithCarry(cpu.m_state, inst, Add(a, b, cpu.m_state.xer_carry));
 }
 
-void Interpreter::mulhwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::addmex(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  SetSumWithCarry(cpu.m_state, inst, Add(a, 0xFFFFFFFF, cpu.m_state.xer_carry));
 }
 
-void Interpreter::mulhwux(Interpreter&, PowerPC::Instruction)
+void Interpreter::addzex(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  SetSumWithCarry(cpu.m_state, inst, Add(a, 0, cpu.m_state.xer_carry));
 }
 
-void Interpreter::divwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::subfx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetSum(cpu.m_state, inst, Add(~a, b, 1));
 }
 
-void Interpreter::divwux(Interpreter&, PowerPC::Instruction)
+void Interpreter::subfcx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetSumWithCarry(cpu.m_state, inst, Add(~a, b, 1));
 }
 
-void Interpreter::cmp(Interpreter&, PowerPC::Instruction)
+void Interpreter::subfex(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetSumWithCarry(cpu.m_state, inst, Add(~a, b, cpu.m_state.xer_carry));
 }
 
-void Interpreter::cmpl(Interpreter&, PowerPC::Instruction)
+void Interpreter::subfmex(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  SetSumWithCarry(cpu.m_state, inst, Add(~a, 0xFFFFFFFF, cpu.m_state.xer_carry));
 }
 
-void Interpreter::tw(Interpreter&, PowerPC::Instruction)
+void Interpreter::subfzex(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  SetSumWithCarry(cpu.m_state, inst, Add(~a, 0, cpu.m_state.xer_carry));
 }
 
-void Interpreter::andx(Interpreter&, PowerPC::Instruction)
+void Interpreter::negx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  SetSum(cpu.m_state, inst, Add(~a, 0, 1));
 }
 
-void Interpreter::andcx(Interpreter&, PowerPC::Instruction)
+void Interpreter::mullwx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const s32 a = s32(cpu.m_state.gpr[inst.RA]);
+  const s32 b = s32(cpu.m_state.gpr[inst.RB]);
+  const s64 product = s64(a) * b;
+  SetArithmeticResult(cpu.m_state, inst, u32(product), product != s32(product));
 }
 
-void Interpreter::orx(Interpreter&, PowerPC::Instruction)
+void Interpreter::mulhwx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const s32 a = s32(cpu.m_state.gpr[inst.RA]);
+  const s32 b = s32(cpu.m_state.gpr[inst.RB]);
+  SetHighProduct(cpu.m_state, inst, u64(s64(a) * b));
 }
 
-void Interpreter::orcx(Interpreter&, PowerPC::Instruction)
+void Interpreter::mulhwux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetHighProduct(cpu.m_state, inst, u64(a) * b);
 }
 
-void Interpreter::xorx(Interpreter&, PowerPC::Instruction)
+void Interpreter::divwx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const s32 a = s32(cpu.m_state.gpr[inst.RA]);
+  const s32 b = s32(cpu.m_state.gpr[inst.RB]);
+  // The manuals leave the quotient open where it overflows. This is what the hardware gives.
+  const bool overflow = b == 0 || (u32(a) == 0x80000000 && b == -1);
+  const s32 quotient = overflow ? (a < 0 ? -1 : 0) : a / b;
+  SetArithmeticResult(cpu.m_state, inst, u32(quotient), overflow);
 }
 
-void Interpreter::nandx(Interpreter&, PowerPC::Instruction)
+void Interpreter::divwux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetArithmeticResult(cpu.m_state, inst, b == 0 ? 0 : a / b, b == 0);
 }
 
-void Interpreter::norx(Interpreter&, PowerPC::Instruction)
+void Interpreter::cmp(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const s32 a = s32(cpu.m_state.gpr[inst.RA]);
+  const s32 b = s32(cpu.m_state.gpr[inst.RB]);
+  Compare<s32>(cpu.m_state, inst, a, b);
 }
 
-void Interpreter::eqvx(Interpreter&, PowerPC::Instruction)
+void Interpreter::cmpl(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  Compare<u32>(cpu.m_state, inst, a, b);
 }
 
-void Interpreter::extsbx(Interpreter&, PowerPC::Instruction)
+void Interpreter::tw(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 a = cpu.m_state.gpr[inst.RA];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  if (IsTrapTaken(inst.TO, a, b))
+    cpu.TakeTrap();
 }
 
-void Interpreter::extshx(Interpreter&, PowerPC::Instruction)
+void Interpreter::andx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, s & b);
 }
 
-void Interpreter::cntlzwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::andcx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, s & ~b);
 }
 
-void Interpreter::slwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::orx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, s | b);
 }
 
-void Interpreter::srwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::orcx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, s | ~b);
 }
 
-void Interpreter::srawx(Interpreter&, PowerPC::Instruction)
+void Interpreter::xorx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, s ^ b);
 }
 
-void Interpreter::srawix(Interpreter&, PowerPC::Instruction)
+void Interpreter::nandx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, ~(s & b));
+}
+
+void Interpreter::norx(Interpreter& cpu, Instruction inst)
+{
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, ~(s | b));
+}
+
+void Interpreter::eqvx(Interpreter& cpu, Instruction inst)
+{
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  const u32 b = cpu.m_state.gpr[inst.RB];
+  SetLogicalResult(cpu.m_state, inst, ~(s ^ b));
+}
+
+void Interpreter::extsbx(Interpreter& cpu, Instruction inst)
+{
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  SetLogicalResult(cpu.m_state, inst, u32(s8(s)));
+}
+
+void Interpreter::extshx(Interpreter& cpu, Instruction inst)
+{
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  SetLogicalResult(cpu.m_state, inst, u32(s16(s)));
+}
+
+void Interpreter::cntlzwx(Interpreter& cpu, Instruction inst)
+{
+  const u32 s = cpu.m_state.gpr[inst.RS];
+  SetLogicalResult(cpu.m_state, inst, u32(std::countl_zero(s)));
+}
+
+void Interpreter::slwx(Interpreter& cpu, Instruction inst)
+{
+  const u32 amount = cpu.m_state.gpr[inst.RB] & 0x3F;  // from 32 on nothing is left
+  SetLogicalResult(cpu.m_state, inst, u32(u64(cpu.m_state.gpr[inst.RS]) << amount));
+}
+
+void Interpreter::srwx(Interpreter& cpu, Instruction inst)
+{
+  const u32 amount = cpu.m_state.gpr[inst.RB] & 0x3F;  // from 32 on nothing is left
+  SetLogicalResult(cpu.m_state, inst, u32(u64(cpu.m_state.gpr[inst.RS]) >> amount));
+}
+
+void Interpreter::srawx(Interpreter& cpu, Instruction inst)
+{
+  ShiftRightArithmetic(cpu.m_state, inst, cpu.m_state.gpr[inst.RB] & 0x3F);
+}
+
+void Interpreter::srawix(Interpreter& cpu, Instruction inst)
+{
+  ShiftRightArithmetic(cpu.m_state, inst, inst.SH);
 }

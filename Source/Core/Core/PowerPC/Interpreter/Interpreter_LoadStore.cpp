@@ -1,247 +1,477 @@
-#include "Core/NotBuilt.h"
+#include <algorithm>
+
+#include "Common/Alert.h"
+#include "Common/Swap.h"
+#include "Core/Config/MainSettings.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
+#include "Core/PowerPC/JitInterface.h"
+#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/PowerPC.h"
+#include "Core/System.h"
 
-void Interpreter::lbz(Interpreter&, PowerPC::Instruction)
+using PowerPC::Instruction;
+
+namespace
 {
-  NotBuilt();
+constexpr u32 SPR_EAR = 282;
+constexpr u32 EAR_ENABLED = 0x80000000;
+constexpr u32 HID0_DATA_CACHE_ENABLED = 0x00004000;
+constexpr u32 HID2_LOCKED_CACHE_ENABLED = 0x10000000;
+
+template <typename T>
+T Read(PowerPC::MMU& mmu, u32 address)
+{
+  if constexpr (sizeof(T) == 1)
+    return T(mmu.ReadU8(address));
+  else if constexpr (sizeof(T) == 2)
+    return T(mmu.ReadU16(address));
+  else
+    return T(mmu.ReadU32(address));
 }
 
-void Interpreter::lbzu(Interpreter&, PowerPC::Instruction)
+template <typename T>
+void Write(PowerPC::MMU& mmu, u32 value, u32 address)
 {
-  NotBuilt();
+  if constexpr (sizeof(T) == 1)
+    mmu.WriteU8(value, address);
+  else if constexpr (sizeof(T) == 2)
+    mmu.WriteU16(value, address);
+  else
+    mmu.WriteU32(value, address);
+}
+}  // namespace
+
+/// Extends by zeros or the sign, as T has one.
+template <typename T>
+bool Interpreter::Load(Instruction inst, u32 address)
+{
+  const T value = Read<T>(m_mmu, address);
+  if (AccessFailed())
+    return false;
+  m_state.gpr[inst.RD] = u32(value);
+  return true;
 }
 
-void Interpreter::lhz(Interpreter&, PowerPC::Instruction)
+template <typename T>
+void Interpreter::LoadAndUpdate(Instruction inst, u32 address)
 {
-  NotBuilt();
+  if (Load<T>(inst, address))
+    m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::lhzu(Interpreter&, PowerPC::Instruction)
+template <typename T>
+bool Interpreter::Store(Instruction inst, u32 address)
 {
-  NotBuilt();
+  Write<T>(m_mmu, m_state.gpr[inst.RS], address);
+  return !AccessFailed();
 }
 
-void Interpreter::lha(Interpreter&, PowerPC::Instruction)
+template <typename T>
+void Interpreter::StoreAndUpdate(Instruction inst, u32 address)
 {
-  NotBuilt();
+  if (Store<T>(inst, address))
+    m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::lhau(Interpreter&, PowerPC::Instruction)
+void Interpreter::lbz(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<u8>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::lwz(Interpreter&, PowerPC::Instruction)
+void Interpreter::lbzu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<u8>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::lwzu(Interpreter&, PowerPC::Instruction)
+void Interpreter::lbzx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<u8>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lmw(Interpreter&, PowerPC::Instruction)
+void Interpreter::lbzux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<u8>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::stb(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhz(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<u16>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::stbu(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhzu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<u16>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::sth(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhzx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<u16>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::sthu(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhzux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<u16>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::stw(Interpreter&, PowerPC::Instruction)
+void Interpreter::lha(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<s16>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::stwu(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhau(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<s16>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::stmw(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhax(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<s16>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lbzx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhaux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<s16>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::lbzux(Interpreter&, PowerPC::Instruction)
+void Interpreter::lwz(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<u32>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::lhzx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lwzu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<u32>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::lhzux(Interpreter&, PowerPC::Instruction)
+void Interpreter::lwzx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Load<u32>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lhax(Interpreter&, PowerPC::Instruction)
+void Interpreter::lwzux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadAndUpdate<u32>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::lhaux(Interpreter&, PowerPC::Instruction)
+void Interpreter::stb(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Store<u8>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::lwzx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stbu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreAndUpdate<u8>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::lwzux(Interpreter&, PowerPC::Instruction)
+void Interpreter::stbx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Store<u8>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lhbrx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stbux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreAndUpdate<u8>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::lwbrx(Interpreter&, PowerPC::Instruction)
+void Interpreter::sth(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Store<u16>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::stbx(Interpreter&, PowerPC::Instruction)
+void Interpreter::sthu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreAndUpdate<u16>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::stbux(Interpreter&, PowerPC::Instruction)
+void Interpreter::sthx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Store<u16>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::sthx(Interpreter&, PowerPC::Instruction)
+void Interpreter::sthux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreAndUpdate<u16>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::sthux(Interpreter&, PowerPC::Instruction)
+void Interpreter::stw(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Store<u32>(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::stwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stwu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreAndUpdate<u32>(inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
-void Interpreter::stwux(Interpreter&, PowerPC::Instruction)
+void Interpreter::stwx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.Store<u32>(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::sthbrx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stwux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreAndUpdate<u32>(inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
-void Interpreter::stwbrx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lhbrx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u16 value = cpu.m_mmu.ReadU16(cpu.GetIndexedAddress(inst));
+  if (!cpu.AccessFailed())
+    cpu.m_state.gpr[inst.RD] = Common::SwapBytes(value);
 }
 
-void Interpreter::lwarx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lwbrx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 value = cpu.m_mmu.ReadU32(cpu.GetIndexedAddress(inst));
+  if (!cpu.AccessFailed())
+    cpu.m_state.gpr[inst.RD] = Common::SwapBytes(value);
 }
 
-void Interpreter::stwcxd(Interpreter&, PowerPC::Instruction)
+void Interpreter::sthbrx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_mmu.WriteU16Swapped(cpu.m_state.gpr[inst.RS], cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lswi(Interpreter&, PowerPC::Instruction)
+void Interpreter::stwbrx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.m_mmu.WriteU32Swapped(cpu.m_state.gpr[inst.RS], cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lswx(Interpreter&, PowerPC::Instruction)
+bool Interpreter::RefuseLittleEndian(u32 address)
 {
-  NotBuilt();
+  if (!(m_state.msr & PowerPC::MSR_LE))
+    return false;
+  RaiseAlignment(address);
+  return true;
 }
 
-void Interpreter::stswi(Interpreter&, PowerPC::Instruction)
+bool Interpreter::RefuseMisaligned(u32 address)
 {
-  NotBuilt();
+  if (address % 4 == 0)
+    return false;
+  RaiseAlignment(address);
+  return true;
 }
 
-void Interpreter::stswx(Interpreter&, PowerPC::Instruction)
+/// A debugger's watch stops a transfer too, and is no surprise.
+void Interpreter::ReportInterruptedTransfer(const char* text)
 {
-  NotBuilt();
+  if (m_state.pending_exceptions & PowerPC::EXCEPTION_MEMORY_CHECK)
+    return;
+  Common::ShowWarning(LogType::Alert, "{}", text);
+  Common::LogNotice(LogType::PowerPC, "{}", text);
 }
 
-void Interpreter::eciwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lmw(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  u32 address = cpu.GetDisplacedAddress(inst);
+  if (cpu.RefuseMisaligned(address) || cpu.RefuseLittleEndian(address))
+    return;
+  for (u32 i = inst.RD; i < 32; ++i, address += 4)
+  {
+    const u32 value = cpu.m_mmu.ReadU32(address);
+    if (cpu.AccessFailed())
+      return cpu.ReportInterruptedTransfer("DSI exception in lmw");
+    cpu.m_state.gpr[i] = value;
+  }
 }
 
-void Interpreter::ecowx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stmw(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  u32 address = cpu.GetDisplacedAddress(inst);
+  if (cpu.RefuseMisaligned(address) || cpu.RefuseLittleEndian(address))
+    return;
+  for (u32 i = inst.RS; i < 32; ++i, address += 4)
+  {
+    cpu.m_mmu.WriteU32(cpu.m_state.gpr[i], address);
+    if (cpu.AccessFailed())
+      return cpu.ReportInterruptedTransfer("DSI exception in stmw");
+  }
 }
 
-void Interpreter::dcbst(Interpreter&, PowerPC::Instruction)
+void Interpreter::lwarx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (cpu.RefuseMisaligned(address) || !cpu.Load<u32>(inst, address))
+    return;
+  cpu.m_state.reserve = true;
+  cpu.m_state.reserve_address = address;
 }
 
-void Interpreter::dcbf(Interpreter&, PowerPC::Instruction)
+void Interpreter::stwcxd(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  auto& state = cpu.m_state;
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (cpu.RefuseMisaligned(address))
+    return;
+
+  const bool stored =
+      state.reserve && address == state.reserve_address && cpu.Store<u32>(inst, address);
+  if (stored)
+    state.reserve = false;
+  state.cr.SetField(
+      0, (stored ? PowerPC::CR_EQ : 0) | (state.GetSummaryOverflow() ? PowerPC::CR_SO : 0));
 }
 
-void Interpreter::dcbi(Interpreter&, PowerPC::Instruction)
+/// Fills registers from the highest byte down, and goes on from r31 to r0.
+bool Interpreter::LoadStringBytes(u32 address, u32 count, u32 first_register)
 {
-  NotBuilt();
+  for (u32 i = 0; i < count; ++i)
+  {
+    u32& gpr = m_state.gpr[(first_register + i / 4) % 32];
+    if (i % 4 == 0)
+      gpr = 0;
+    const u32 byte = m_mmu.ReadU8(address + i);
+    if (AccessFailed())
+      return false;
+    gpr |= byte << (24 - 8 * (i % 4));
+  }
+  return true;
 }
 
-void Interpreter::dcbz(Interpreter&, PowerPC::Instruction)
+/// Writes whole words, and keeps what the string leaves of the first and the last.
+void Interpreter::StoreStringBytes(u32 address, u32 count, u32 first_register)
 {
-  NotBuilt();
+  for (u32 done = 0; done < count;)
+  {
+    const u32 word_address = address & ~3;
+    const u32 length = std::min(4 - address % 4, count - done);
+    u32 word = length == 4 ? 0 : m_mmu.ReadU32(word_address);
+    if (AccessFailed())
+      return;
+    for (u32 i = 0; i < length; ++i, ++done, ++address)
+    {
+      const u32 source = m_state.gpr[(first_register + done / 4) % 32] >> (24 - 8 * (done % 4));
+      const u32 shift = 24 - 8 * (address % 4);
+      word = (word & ~(0xFFu << shift)) | (source & 0xFF) << shift;
+    }
+    m_mmu.WriteU32(word, word_address);
+    if (AccessFailed())
+      return;
+  }
 }
 
-void Interpreter::dcbz_l(Interpreter&, PowerPC::Instruction)
+void Interpreter::lswi(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetBase(inst);
+  if (cpu.RefuseLittleEndian(address))
+    return;
+  if (!cpu.LoadStringBytes(address, inst.NB ? inst.NB : 32, inst.RD))
+    Common::ShowWarning(LogType::Alert, "DSI exception in lsw.");
 }
 
-void Interpreter::dcba(Interpreter&, PowerPC::Instruction)
+void Interpreter::lswx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (cpu.RefuseLittleEndian(address))
+    return;
+  if (!cpu.LoadStringBytes(address, cpu.m_state.xer_string_control & 0x7F, inst.RD))
+    Common::LogNotice(LogType::PowerPC, "DSI exception in lswx");
 }
 
-void Interpreter::icbi(Interpreter&, PowerPC::Instruction)
+void Interpreter::stswi(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetBase(inst);
+  if (!cpu.RefuseLittleEndian(address))
+    cpu.StoreStringBytes(address, inst.NB ? inst.NB : 32, inst.RS);
+}
+
+void Interpreter::stswx(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (!cpu.RefuseLittleEndian(address))
+    cpu.StoreStringBytes(address, cpu.m_state.xer_string_control & 0x7F, inst.RS);
+}
+
+/// The external-control instructions are plain accesses that the EAR must permit.
+bool Interpreter::RefuseExternalControl(u32 address)
+{
+  if (!(m_state.spr[SPR_EAR] & EAR_ENABLED))
+  {
+    m_state.pending_exceptions |= PowerPC::EXCEPTION_DSI;
+    m_state.spr[PowerPC::SPR_DAR] = address;
+    return true;
+  }
+  return RefuseMisaligned(address);
+}
+
+void Interpreter::eciwx(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (!cpu.RefuseExternalControl(address))
+    cpu.Load<u32>(inst, address);
+}
+
+void Interpreter::ecowx(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (!cpu.RefuseExternalControl(address))
+    cpu.Store<u32>(inst, address);
+}
+
+void Interpreter::ClearCacheBlock(u32 address)
+{
+  if (m_state.spr[PowerPC::SPR_HID0] & HID0_DATA_CACHE_ENABLED)
+    m_mmu.ClearDataCacheBlock(address & ~31);
+  else
+    RaiseAlignment(address);
+}
+
+void Interpreter::dcbz(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetIndexedAddress(inst);
+  // Some games clear the low memory through a cache that they never write back.
+  const bool is_low_memory = address >= 0x80000000 && address < 0x80008000;
+  if (is_low_memory && !cpu.m_state.data_cache_on && MainSettings::LowDCBZHack.Get() &&
+      (cpu.m_state.spr[PowerPC::SPR_HID0] & HID0_DATA_CACHE_ENABLED))
+  {
+    return;
+  }
+  cpu.ClearCacheBlock(address);
+}
+
+void Interpreter::dcbz_l(Interpreter& cpu, Instruction inst)
+{
+  if (cpu.m_state.spr[PowerPC::SPR_HID2] & HID2_LOCKED_CACHE_ENABLED)
+    cpu.ClearCacheBlock(cpu.GetIndexedAddress(inst));
+  else
+    cpu.RaiseProgram(CAUSE_ILLEGAL);
+}
+
+/// Without a data cache there is nothing to write back. But a program that flushes data may have
+/// written code.
+void Interpreter::ChangeCacheBlock(Instruction inst, void (PowerPC::MMU::*operation)(u32))
+{
+  const u32 address = GetIndexedAddress(inst);
+  if (m_state.data_cache_on)
+    (m_mmu.*operation)(address);
+  else
+    m_system.GetJitInterface().InvalidateICacheLine(address);
+}
+
+void Interpreter::dcbf(Interpreter& cpu, Instruction inst)
+{
+  cpu.ChangeCacheBlock(inst, &PowerPC::MMU::FlushDataCacheBlock);
+}
+
+void Interpreter::dcbst(Interpreter& cpu, Instruction inst)
+{
+  cpu.ChangeCacheBlock(inst, &PowerPC::MMU::StoreDataCacheBlock);
+}
+
+void Interpreter::dcbi(Interpreter& cpu, Instruction inst)
+{
+  if (!cpu.RefusePrivileged())
+    cpu.ChangeCacheBlock(inst, &PowerPC::MMU::InvalidateDataCacheBlock);
+}
+
+void Interpreter::dcba(Interpreter&, Instruction)
+{
+  ASSERT_MSG(LogType::PowerPC, 0, "dcba - Not implemented - not a Gekko instruction");
+}
+
+void Interpreter::icbi(Interpreter& cpu, Instruction inst)
+{
+  cpu.m_state.instruction_cache.Invalidate(cpu.m_system.GetMemory(), cpu.m_system.GetJitInterface(),
+                                           cpu.GetIndexedAddress(inst));
 }

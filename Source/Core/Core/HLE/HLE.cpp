@@ -1,0 +1,102 @@
+#include "Core/HLE/HLE.h"
+
+#include <iterator>
+#include <map>
+
+#include "Common/Alert.h"
+#include "Common/Config/Layers.h"
+#include "Core/Core.h"
+#include "Core/HLE/HLE_Misc.h"
+#include "Core/PowerPC/PPCSymbolDatabase.h"
+
+namespace HLE
+{
+namespace
+{
+enum class HookFlag : u32
+{
+  Generic = 0,  // at the start of a function that the symbols know
+  Debug = 1,    // the same, and only tells what the guest does
+  Fixed = 2,    // at any address
+};
+
+struct HookEntry
+{
+  const char* name;
+  void (*handler)(const Core::CPUThreadGuard& guard);  // null: not there
+  HookType type;
+  HookFlag flag;
+};
+
+using enum HookType;
+using enum HookFlag;
+
+constexpr HookEntry HOOKS[] = {
+    {"FAKE_TO_SKIP_0", &ReturnToCaller, Replace, Generic},
+    {"HBReload", &ReloadHomebrewChannel, Replace, Fixed},
+    {"OSPanic", nullptr, Replace, Debug},
+    {"JUTWarningConsole_f", nullptr, Start, Debug},
+    {"OSReport", nullptr, Start, Debug},
+    {"DEBUGPrint", nullptr, Start, Debug},
+    {"WUD_DEBUGPrint", nullptr, Start, Debug},
+    {"__DSP_debug_printf", nullptr, Start, Debug},
+    {"vprintf", nullptr, Start, Debug},
+    {"printf", nullptr, Start, Debug},
+    {"vdprintf", nullptr, Start, Debug},
+    {"dprintf", nullptr, Start, Debug},
+    {"vfprintf", nullptr, Start, Debug},
+    {"fprintf", nullptr, Start, Debug},
+    {"nlPrintf", nullptr, Start, Debug},
+    {"DWC_Printf", nullptr, Start, Debug},
+    {"RANK_Printf", nullptr, Start, Debug},
+    {"puts", nullptr, Start, Debug},
+    {"___blank", nullptr, Start, Debug},
+    {"__write_console", nullptr, Start, Debug},
+    {"GeckoCodehandler", &EnterGeckoCodeHandler, Start, Fixed},
+    {"GeckoHandlerReturnTrampoline", &LeaveGeckoCodeHandler, Replace, Fixed},
+    {"AppLoaderReport", nullptr, Start, Fixed},
+};
+
+std::map<u32, u32> s_hooks;  // from guest address to place in the table
+}  // namespace
+
+void SetHook(u32 address, u32 index)
+{
+  s_hooks[address] = index;
+  Detail::s_any_hooks = true;
+}
+
+void ClearHooks()
+{
+  s_hooks.clear();
+  Detail::s_any_hooks = false;
+}
+
+Hook LookupHook(const PPCSymbolDatabase& symbols, u32 address, CPUCore core)
+{
+  const auto found = s_hooks.find(address);
+  if (found == s_hooks.end() || found->second == 0 || found->second >= std::size(HOOKS))
+    return {};
+
+  const HookEntry& entry = HOOKS[found->second];
+  if (entry.flag != Fixed)
+  {
+    const Common::Symbol* const symbol = symbols.GetSymbolFromAddr(address);
+    if (!symbol || symbol->address != address)
+      return {};
+  }
+  if (entry.flag == Debug && core != CPUCore::Interpreter && !Config::GetDebugModeEnabled())
+    return {};
+  return {entry.type, found->second};
+}
+
+void Execute(const Core::CPUThreadGuard& guard, u32, u32 index)
+{
+  index &= 0xFFFFF;
+  if (index > 0 && index < std::size(HOOKS) && HOOKS[index].handler)
+    HOOKS[index].handler(guard);
+  else
+    Common::ShowWarning(LogType::Alert, "HLE system tried to call an undefined HLE function {}.",
+                        index);
+}
+}  // namespace HLE

@@ -1,0 +1,210 @@
+#include "Core/Core.h"
+#include "Core/CoreTiming.h"
+#include "Core/HW/GPFifo.h"
+#include "Core/HW/TimerUnit.h"
+#include "Core/NotBuilt.h"
+#include "Core/PowerPC/JitInterface.h"
+#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/PowerPCState.h"
+
+// What the interpreter calls and nobody has built so far. A real body anywhere wins over the weak
+// one here, which can then be deleted.
+#define WEAK __attribute__((weak))
+
+WEAK Core::CPUThreadGuard::CPUThreadGuard(System& system)
+    : m_system(system), m_was_cpu_thread(IsCPUThread())
+{
+  NotBuilt();
+}
+
+WEAK Core::CPUThreadGuard::~CPUThreadGuard() {}
+
+WEAK u8 PowerPC::MMU::ReadU8(u32)
+{
+  NotBuilt();
+}
+
+WEAK u16 PowerPC::MMU::ReadU16(u32)
+{
+  NotBuilt();
+}
+
+WEAK u32 PowerPC::MMU::ReadU32(u32)
+{
+  NotBuilt();
+}
+
+WEAK u64 PowerPC::MMU::ReadU64(u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU8(u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU16(u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU32(u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU64(u64, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU16Swapped(u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU32Swapped(u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::WriteU64Swapped(u64, u32)
+{
+  NotBuilt();
+}
+
+WEAK u32 PowerPC::MMU::FetchInstruction(u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::ClearDataCacheBlock(u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::FlushDataCacheBlock(u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::InvalidateDataCacheBlock(u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::StoreDataCacheBlock(u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::CopyMemoryToLockedCache(u32, u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::CopyLockedCacheToMemory(u32, u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK u32 PowerPC::MMU::HostReadU32(const Core::CPUThreadGuard&, u32)
+{
+  NotBuilt();
+}
+
+WEAK u64 PowerPC::MMU::HostReadU64(const Core::CPUThreadGuard&, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::HostWriteU32(const Core::CPUThreadGuard&, u32, u32)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::RebuildDataBATTable()
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::RebuildInstructionBATTable()
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::ApplySDR1()
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::SegmentRegistersChanged()
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::MMU::InvalidateTLBEntry(u32)
+{
+  NotBuilt();
+}
+
+WEAK bool PowerPC::HostIsRAMAddress(const Core::CPUThreadGuard&, u32, AddressSpaceKind)
+{
+  NotBuilt();
+}
+
+WEAK void PowerPC::InstructionCache::Reset(JitInterface&)
+{
+  NotBuilt();
+}
+
+WEAK void JitInterface::InvalidateICacheLine(u32)
+{
+  NotBuilt();
+}
+
+WEAK void Core::DispatchHostMessage(int)
+{
+  NotBuilt();
+}
+
+WEAK bool Core::IsRunning()
+{
+  NotBuilt();
+}
+
+WEAK void CoreTiming::CoreTimingManager::Advance()
+{
+  NotBuilt();
+}
+
+WEAK void CoreTiming::CoreTimingManager::ShortenCurrentSlice(s64)
+{
+  NotBuilt();
+}
+
+WEAK void GPFifo::GPFifoManager::ResetGatherPipe()
+{
+  NotBuilt();
+}
+
+WEAK u32 HW::TimerUnit::ComputeDecrementer() const
+{
+  NotBuilt();
+}
+
+WEAK u64 HW::TimerUnit::ComputeTimeBase() const
+{
+  NotBuilt();
+}
+
+WEAK void HW::TimerUnit::OnDecrementerWrite()
+{
+  NotBuilt();
+}
+
+WEAK void HW::TimerUnit::OnTimeBaseWrite()
+{
+  NotBuilt();
+}
