@@ -38,7 +38,9 @@ struct HostSpan
   std::size_t size;
 };
 
-/// Guest memory, and the host address ranges in which guest addresses can be used directly.
+/// Guest memory, and the host address ranges in which guest addresses can be used directly: one for
+/// physical addresses, in which the regions themselves lie, and one for logical addresses, which
+/// shows the same memory again as the guest's translation says.
 /// The CPU thread owns it; other threads use it under a `Core::CPUThreadGuard`.
 class MemoryManager
 {
@@ -47,7 +49,8 @@ public:
                          std::size_t host_page_size = Common::MemArena::GetMappingGranularity());
   ~MemoryManager();
 
-  /// Allocates the regions that the machine has and maps them.
+  /// Allocates the regions that the machine has, zeroed, and an empty table of registers. False
+  /// when the host has no memory for them.
   bool Init();
   void Shutdown();
 
@@ -55,8 +58,10 @@ public:
   const Region& GetExtraRAM() const { return m_extra_ram; }
   const Region& GetL1Cache() const { return m_l1_cache; }
   const Region& GetFakeVMEM() const { return m_fake_vmem; }
+  /// Null while no machine is up, as are the bases.
   MMIO::Mapping* GetMMIOMapping() const { return m_mmio_mapping.get(); }
 
+  // Guest address A is at base + A, if it is mapped at all.
   u8* GetPhysicalBase() const { return m_physical_base; }
   u8* GetLogicalBase() const { return m_logical_base; }
   u8** GetPhysicalPageMappingsBase() { return m_physical_blocks.data(); }
@@ -100,10 +105,28 @@ private:
     Unsupported,  // no views of pages
   };
 
+  /// A part of a region, and where else the guest sees it.
+  struct Overlap
+  {
+    const PhysicalRegion& region;
+    u32 physical_address;
+    u32 logical_address;
+    u32 size;
+  };
+
+  /// Calls a function for each region that a mapped range touches.
+  template <typename Function>
+  void ForEachOverlap(u32 logical_address, u32 physical_address, u64 size, Function function) const;
+  void* MapIntoLogicalRange(const Overlap& overlap, bool writeable);
+  void RemoveAllBlockMappings();
+  void MapBlocks(u32 logical_address, u32 physical_address, u64 size);
+
   void AddPageTableMapping(u32 logical_address, u32 physical_address, bool writeable, u32 size);
   void RemovePageTableMapping(u32 logical_address);
+  bool RecordGroupedPage(std::map<u32, std::vector<u32>>& pages, u32 logical_address,
+                         u32 physical_address) const;
 
-  u8* m_physical_base = nullptr;  // guest address A is at base + A
+  u8* m_physical_base = nullptr;
   u8* m_logical_base = nullptr;
 
   Region m_ram, m_l1_cache, m_fake_vmem, m_extra_ram;
@@ -111,12 +134,12 @@ private:
 
   Common::MemArena m_arena;
   const u32 m_host_page_size;
-  const u32 m_guest_pages_per_host_page;
   const PageMode m_page_mode;
   std::array<PhysicalRegion, 4> m_physical_regions;
 
-  std::map<u32, View> m_dbat_views;  // by the view's logical address
+  std::map<u32, View> m_block_views;  // by the logical address of the view
   std::map<u32, View> m_page_views;
+  std::size_t m_max_page_views = 0;
 
   // The host pointer of each block, null where there is none.
   std::array<u8*, BLOCK_COUNT> m_physical_blocks{};
