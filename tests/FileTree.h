@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <map>
 #include <string>
 
@@ -11,8 +10,9 @@ using FileTree = std::map<std::string, std::string>;
 
 inline std::string ReadWholeFile(const std::filesystem::path& path)
 {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
+  std::string contents(std::filesystem::file_size(path), '\0');
+  std::ifstream(path, std::ios::binary).read(contents.data(), std::streamsize(contents.size()));
+  return contents;
 }
 
 inline void WriteWholeFile(const std::filesystem::path& path, const auto& contents)

@@ -6,7 +6,6 @@
 #include <system_error>
 
 #include "Common/DirectIOFile.h"
-#include "DiscIO/Blob.h"
 #include "DiscIO/FileSystemGCWii.h"
 
 namespace DiscIO
@@ -40,7 +39,7 @@ bool DiscExporter::Load(std::string* error)
   for (const FileSystemGCWii::Entry& entry : m_file_system->GetEntries())
     m_total_size += entry.size;
   // Files may share bytes of the disc, but a table that multiplies them would fill any disk.
-  if (m_total_size > 2 * std::max(DISC_CAPACITY, m_volume->GetBlob().GetDataSize()))
+  if (m_total_size > 2 * DISC_CAPACITY)
   {
     *error = "the disc's files are larger than the disc";
     return false;

@@ -98,8 +98,10 @@ Bytes TestDisc::Build() const
 Bytes MakeNoise(std::size_t size, u32 seed)
 {
   std::mt19937 random(seed);
+  std::vector<u32> words(size / 4 + 1);
+  std::ranges::generate(words, random);
   Bytes noise(size);
-  std::ranges::generate(noise, [&] { return u8(random()); });
+  std::memcpy(noise.data(), words.data(), size);
   return noise;
 }
 
