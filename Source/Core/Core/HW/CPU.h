@@ -9,6 +9,7 @@
 #include "Common/AutoResetEvent.h"
 #include "Common/Types.h"
 
+class CPUCoreBase;
 namespace Core
 {
 class System;
@@ -29,6 +30,11 @@ class CPUManager
 public:
   explicit CPUManager(Core::System& system);
   ~CPUManager();
+
+  /// For `Core::StartMachine`: begins stepping, with a CPU thread that runs `core` when told to.
+  void Start(CPUCoreBase& core);
+  /// For `Core::StopMachine`: powers down and waits for the CPU thread's end.
+  void Stop();
 
   /// May be read by any thread without a lock.
   State GetState() const { return m_state.load(std::memory_order_relaxed); }

@@ -1,0 +1,104 @@
+#include "Core/Machine.h"
+
+#include "Core/Config/MainSettings.h"
+#include "Core/Core.h"
+#include "Core/CoreTiming.h"
+#include "Core/HW/CPU.h"
+#include "Core/HW/DSP.h"
+#include "Core/HW/GPFifo.h"
+#include "Core/HW/Memmap.h"
+#include "Core/HW/ProcessorInterface.h"
+#include "Core/HW/TimerUnit.h"
+#include "Core/PowerPC/Interpreter/Interpreter.h"
+#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/PowerPC.h"
+#include "Core/System.h"
+
+namespace Core
+{
+namespace
+{
+// The processor versions of the two consoles.
+constexpr u32 PVR_GAMECUBE = 0x00083214;
+constexpr u32 PVR_WII = 0x00087102;
+
+/// The calling thread does the CPU thread's work while there is none.
+class ActingAsCPUThread
+{
+public:
+  ActingAsCPUThread() { SetCPUThreadFlag(); }
+  ~ActingAsCPUThread() { ClearCPUThreadFlag(); }
+  ActingAsCPUThread(const ActingAsCPUThread&) = delete;
+  ActingAsCPUThread& operator=(const ActingAsCPUThread&) = delete;
+};
+
+CPUCoreBase* s_cpu_core = nullptr;  // of the machine that is up
+
+void InitProcessor(System& system)
+{
+  PowerPC::PowerPCManager& power_pc = system.GetPowerPC();
+  PowerPC::PowerPCState& state = power_pc.GetState();
+  power_pc.Init();
+  state.spr[PowerPC::SPR_PVR] = system.IsWii() ? PVR_WII : PVR_GAMECUBE;
+  state.data_cache_on = MainSettings::AccurateCPUCache.Get();
+  state.data_cache.Init(system.GetMemory());
+  state.instruction_cache.Init(system.GetMemory());
+
+  system.GetMMU().RebuildDataBATTable();
+  system.GetMMU().RebuildInstructionBATTable();
+  power_pc.OnMsrChanged();
+}
+
+void ClearMachine(System& system)
+{
+  system.GetCoreTiming().ClearEventTypes();
+  system.GetPowerPC().Shutdown();
+  system.GetDSP().Shutdown();
+  system.GetMemory().Shutdown();
+}
+}  // namespace
+
+bool StartMachine(System& system, const MachineOptions& options)
+{
+  if (GetState(system) != State::Uninitialized)
+    return false;
+  SetState(State::Starting);
+  system.SetIsWii(options.wii);
+  system.SetMMUMode(options.mmu);
+  system.SetPauseOnPanicMode(options.pause_on_panic);
+
+  s_cpu_core = options.cpu_core ? options.cpu_core : &system.GetInterpreter();
+  {
+    const ActingAsCPUThread acting;
+    if (!system.GetMemory().Init())
+    {
+      SetState(State::Uninitialized);
+      return false;
+    }
+    system.GetCoreTiming().SetOverclock(options.overclock);
+    system.GetTimerUnit().Init();
+    system.GetProcessorInterface().Init();
+    system.GetGPFifo().Init();
+    system.GetDSP().Init();
+    InitProcessor(system);
+    s_cpu_core->Init();
+  }
+  SetState(State::Running);
+  system.GetCPU().Start(*s_cpu_core);
+  return true;
+}
+
+void StopMachine(System& system)
+{
+  if (GetState(system) == State::Uninitialized)
+    return;
+  SetState(State::Stopping);
+  system.GetCPU().Stop();
+  {
+    const ActingAsCPUThread acting;
+    s_cpu_core->Shutdown();
+    ClearMachine(system);
+  }
+  SetState(State::Uninitialized);
+}
+}  // namespace Core

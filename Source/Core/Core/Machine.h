@@ -1,0 +1,29 @@
+#pragma once
+
+class CPUCoreBase;
+namespace Core
+{
+class System;
+
+struct MachineOptions
+{
+  bool wii = false;
+  /// Translation faults raise the guest's exceptions. Without it they are reported to the user, and
+  /// the guest gets memory at 0x40000000 and 0x70000000 that needs no page table.
+  bool mmu = false;
+  bool pause_on_panic = false;
+  float overclock = 1;  // factor on the speed of the guest's CPU
+
+  /// What executes guest code; it must outlive the machine. Null: the interpreter.
+  CPUCoreBase* cpu_core = nullptr;
+};
+
+/// Brings a machine up, with its memory zeroed and its CPU stepping, so that the caller can load a
+/// program, set `pc` and `next_pc` and call `CPU::CPUManager::SetStepping(false)`. False when one
+/// is up already or the host has no memory for it. Whoever starts a machine stops it, on any thread
+/// but the CPU's.
+bool StartMachine(System& system, const MachineOptions& options = {});
+
+/// Waits for the CPU thread and clears all that the machine has left, for the next start.
+void StopMachine(System& system);
+}  // namespace Core
