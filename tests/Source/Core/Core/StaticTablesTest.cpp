@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "AudioCommon/SurroundMaps.h"
+#include "Common/Log.h"
 #include "Core/HW/DSPHLE/DSPUcodeCrcTable.h"
+#include "Core/HW/DVD/AMMediaboard.h"
 #include "Core/IOS/USB/Emulated/InfinityFigureList.h"
 #include "Core/IOS/USB/Emulated/MicrophoneDescriptors.h"
 #include "Core/IOS/USB/Emulated/SkylanderFigureList.h"
@@ -51,6 +53,27 @@ TEST(MicrophoneDescriptors, AddUpToTheLengthThatTheyState)
   EXPECT_EQ(Configurations[0].total_length, ConfigurationBytes.size());
   EXPECT_EQ(Interfaces[2].alternate_setting, 1);
   EXPECT_EQ(Endpoints[0].max_packet_size, 0x60);
+}
+
+TEST(MediaBoard, MapsNoMoreThanItsBuffersHold)
+{
+  using namespace AMMediaboard;
+  EXPECT_EQ(*MediaBoardGameCodes.Find(GameCode("ZK")), 3);
+  for (const MediaBoardRange& range : MediaBoardRanges)
+    EXPECT_LE(range.end - range.start, range.buffer_size);
+  EXPECT_EQ(MediaBoardRanges[8].end, 0x89200000u);
+
+  std::string log;
+  Common::Log::LogDispatcher::Create();
+  Common::Log::LogDispatcher::AddListener([&log](auto, std::string_view line) { log += line; });
+  u8 buffer[16];
+  EXPECT_EQ(MediaBoardRange(0x89180000, 16, buffer, 16).end, 0x89180010u);
+  EXPECT_EQ(log, "");
+  EXPECT_EQ(MediaBoardRange(0x89180000, 17, buffer, 16).end, 0x89180010u);
+  Common::Log::LogDispatcher::Destroy();
+  EXPECT_NE(log.find("Invalid MediaBoardRange: start=0x89180000, size=0x000011, "
+                     "buffer_size=0x000010\n"),
+            std::string::npos);
 }
 
 TEST(SurroundMaps, GiveEachSpeakerItsOwnPlace)
