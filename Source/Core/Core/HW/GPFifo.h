@@ -34,6 +34,9 @@ public:
   void WriteU32(u32 value);
 
 private:
+  template <typename T>
+  void Append(T value);
+
   alignas(32) std::array<u8, 512> m_buffer{};
   Core::System& m_system;
 };

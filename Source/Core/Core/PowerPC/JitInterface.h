@@ -17,11 +17,11 @@ class JitInterface
 public:
   // Kinds of exception checks; the core keeps a set of instructions for each.
   static constexpr int CHECK_AFTER_GATHER_PIPE_WRITE = 0;
-  static constexpr int CHECK_KINDS = 3;
 
   explicit JitInterface(Core::System& system);
   ~JitInterface();
 
+  /// Null while the interpreter runs.
   JitCoreBase* GetCore() const { return m_core.get(); }
   void SetCore(std::unique_ptr<JitCoreBase> core);
 

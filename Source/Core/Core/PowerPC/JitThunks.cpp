@@ -2,8 +2,19 @@
 
 #include "Core/CoreTiming.h"
 #include "Core/HW/GPFifo.h"
+#include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+
+void InvalidateICacheLineThunk(JitInterface& jit_interface, u32 address)
+{
+  jit_interface.InvalidateICacheLine(address);
+}
+
+void InvalidateICacheLinesThunk(JitInterface& jit_interface, u32 address, u32 count)
+{
+  jit_interface.InvalidateICacheLines(address, count);
+}
 
 namespace PowerPC
 {

@@ -5,6 +5,12 @@
 
 // What recompiled guest code calls by address. Nothing else is marked for its calling convention.
 
+class JitInterface;
+
+CALLED_BY_GENERATED_CODE void InvalidateICacheLineThunk(JitInterface& jit_interface, u32 address);
+CALLED_BY_GENERATED_CODE void InvalidateICacheLinesThunk(JitInterface& jit_interface, u32 address,
+                                                         u32 count);
+
 namespace PowerPC
 {
 class PowerPCManager;
