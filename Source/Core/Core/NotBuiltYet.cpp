@@ -1,14 +1,13 @@
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
-#include "Core/HW/GPFifo.h"
 #include "Core/HW/TimerUnit.h"
 #include "Core/NotBuilt.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU.h"
 #include "Core/PowerPC/PowerPCState.h"
 
-// What the interpreter calls and nobody has built so far. A real body anywhere wins over the weak
-// one here, which can then be deleted.
+// What the interpreter calls and nobody has built so far. Whoever builds one deletes it here: the
+// linker takes the weak body if nothing else needs the file with the real one.
 #define WEAK __attribute__((weak))
 
 WEAK Core::CPUThreadGuard::CPUThreadGuard(System& system)
@@ -109,6 +108,10 @@ WEAK void PowerPC::MMU::CopyLockedCacheToMemory(u32, u32, u32)
   NotBuilt();
 }
 
+WEAK u32 PowerPC::MMU::HostReadInstruction(const Core::CPUThreadGuard&, u32)
+{
+  NotBuilt();
+}
 WEAK u32 PowerPC::MMU::HostReadU32(const Core::CPUThreadGuard&, u32)
 {
   NotBuilt();
@@ -159,11 +162,6 @@ WEAK void PowerPC::InstructionCache::Reset(JitInterface&)
   NotBuilt();
 }
 
-WEAK void JitInterface::InvalidateICacheLine(u32)
-{
-  NotBuilt();
-}
-
 WEAK void Core::DispatchHostMessage(int)
 {
   NotBuilt();
@@ -180,11 +178,6 @@ WEAK void CoreTiming::CoreTimingManager::Advance()
 }
 
 WEAK void CoreTiming::CoreTimingManager::ShortenCurrentSlice(s64)
-{
-  NotBuilt();
-}
-
-WEAK void GPFifo::GPFifoManager::ResetGatherPipe()
 {
   NotBuilt();
 }
