@@ -5,6 +5,7 @@
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU.h"
 #include "Core/PowerPC/PowerPCState.h"
+#include "VideoCommon/CommandProcessor.h"
 
 // What the interpreter calls and nobody has built so far. Whoever builds one deletes it here: the
 // linker takes the weak body if nothing else needs the file with the real one.
@@ -178,6 +179,11 @@ WEAK void CoreTiming::CoreTimingManager::Advance()
 }
 
 WEAK void CoreTiming::CoreTimingManager::ShortenCurrentSlice(s64)
+{
+  NotBuilt();
+}
+
+WEAK void CommandProcessor::CommandProcessorManager::GatherPipeBursted()
 {
   NotBuilt();
 }
