@@ -1,5 +1,8 @@
 #include "Core/Machine.h"
 
+#include <system_error>
+
+#include "Common/Log.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
@@ -49,12 +52,16 @@ void InitProcessor(System& system)
   power_pc.OnMsrChanged();
 }
 
-void ClearMachine(System& system)
+/// What is left to do without a CPU thread.
+void TakeDown(System& system)
 {
+  const ActingAsCPUThread acting;
+  s_cpu_core->Shutdown();
   system.GetCoreTiming().ClearEventTypes();
   system.GetPowerPC().Shutdown();
   system.GetDSP().Shutdown();
   system.GetMemory().Shutdown();
+  SetState(State::Uninitialized);
 }
 }  // namespace
 
@@ -72,6 +79,7 @@ bool StartMachine(System& system, const MachineOptions& options)
     const ActingAsCPUThread acting;
     if (!system.GetMemory().Init())
     {
+      LogError(LogType::PowerPC, "no memory for the guest");
       SetState(State::Uninitialized);
       return false;
     }
@@ -83,8 +91,17 @@ bool StartMachine(System& system, const MachineOptions& options)
     InitProcessor(system);
     s_cpu_core->Init();
   }
+  try
+  {
+    system.GetCPU().Start(*s_cpu_core);
+  }
+  catch (const std::system_error& error)
+  {
+    LogError(LogType::PowerPC, "can't start the CPU thread: {}", error.what());
+    TakeDown(system);
+    return false;
+  }
   SetState(State::Running);
-  system.GetCPU().Start(*s_cpu_core);
   return true;
 }
 
@@ -94,11 +111,6 @@ void StopMachine(System& system)
     return;
   SetState(State::Stopping);
   system.GetCPU().Stop();
-  {
-    const ActingAsCPUThread acting;
-    s_cpu_core->Shutdown();
-    ClearMachine(system);
-  }
-  SetState(State::Uninitialized);
+  TakeDown(system);
 }
 }  // namespace Core
