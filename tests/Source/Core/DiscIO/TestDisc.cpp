@@ -19,11 +19,11 @@ struct FileTable
 
   void AddEntry(bool folder, std::string_view name, u32 first, u32 second)
   {
-    u8 entry[12];
+    entries.resize(entries.size() + 12);
+    u8* entry = &entries[entries.size() - 12];
     Common::WriteBigEndian<u32>(entry, u32(folder) << 24 | u32(names.size()));
     Common::WriteBigEndian<u32>(entry + 4, first);
     Common::WriteBigEndian<u32>(entry + 8, second);
-    entries.insert(entries.end(), entry, entry + sizeof(entry));
     names.append(name).push_back('\0');
   }
 
