@@ -1,7 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "Common/FileUtil.h"
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 #include "launcher/Interruptions.h"
 #include "launcher/controllers/ControllerProfile.h"
 #include "launcher/controllers/ProfileEdits.h"
@@ -67,16 +68,16 @@ TEST(InterruptedWrites, LoseNoFile)
   for (const auto& writer : writers)
   {
     ASSERT_TRUE(writer.write(true)) << writer.file;
-    const std::string changed = ReadText(user / writer.file);
+    const std::string changed = ReadWholeFile(user / writer.file);
     ASSERT_TRUE(writer.write(false));
-    const std::string unchanged = ReadText(user / writer.file);
+    const std::string unchanged = ReadWholeFile(user / writer.file);
     ASSERT_NE(changed, unchanged) << writer.file;
 
     {
       const FullDisk full_disk(8);
       EXPECT_FALSE(writer.write(true)) << writer.file;
     }
-    EXPECT_TRUE(ReadText(user / writer.file) == unchanged) << writer.file;
+    EXPECT_TRUE(ReadWholeFile(user / writer.file) == unchanged) << writer.file;
 
     for (int i = 1; i <= 10; ++i)
     {
@@ -86,7 +87,7 @@ TEST(InterruptedWrites, LoseNoFile)
                    for (bool change = true;; change = !change)
                      writer.write(change);
                  });
-      const std::string text = ReadText(user / writer.file);
+      const std::string text = ReadWholeFile(user / writer.file);
       EXPECT_TRUE(text == changed || text == unchanged) << writer.file;
       EXPECT_TRUE(writer.write(i % 2)) << writer.file;
     }

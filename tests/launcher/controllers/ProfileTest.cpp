@@ -2,8 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "Common/FileUtil.h"
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 #include "launcher/controllers/ControllerProfile.h"
 #include "launcher/controllers/ProfileEdits.h"
 #include "launcher/controllers/ZButtonDetection.h"
@@ -57,23 +58,23 @@ TEST(ControllerProfile, ChangesOnlyTheLinesOfAnEdit)
                                                   {"X = `C`", "X = `S`"},
                                                   {"Y = `S`", "Y = `C`"},
                                                   {"`F1`", "`F1`\n"}});
-  EXPECT_EQ(ReadText(path), boosted);
+  EXPECT_EQ(ReadWholeFile(path), boosted);
   ASSERT_TRUE(ApplyBoostOnX(user.Path(), true));
-  EXPECT_EQ(ReadText(path), boosted);
+  EXPECT_EQ(ReadWholeFile(path), boosted);
 
   bool found = false;
   ASSERT_TRUE(WriteZBinding(user.Path(), "Pad", "Trigger L", &found));
   EXPECT_TRUE(found);
-  EXPECT_EQ(ReadText(path),
+  EXPECT_EQ(ReadWholeFile(path),
             Replace(boosted, {{"Buttons/Z = `Back`\r\n", ""},
                               {"Device=Pad\r\n", "Device=Pad\r\nButtons/Z = `Trigger L`\r\n"},
                               {"[GCPad4]\nDevice = Pad\n",
                                "[GCPad4]\nDevice = Pad\nButtons/Z = `Trigger L`\n"}}));
 
-  const std::string before = ReadText(path);
+  const std::string before = ReadWholeFile(path);
   ASSERT_TRUE(WriteZBinding(user.Path(), "pad", "", &found));
   EXPECT_FALSE(found);
-  EXPECT_EQ(ReadText(path), before);
+  EXPECT_EQ(ReadWholeFile(path), before);
 }
 
 TEST(ControllerProfile, RefusesWhatAnEditWouldBreak)
@@ -104,7 +105,7 @@ TEST(ControllerProfile, RefusesWhatAnEditWouldBreak)
     const std::string path = user.Write(PROFILE, c.profile);
     EXPECT_FALSE(ApplyBoostOnX(user.Path(), true, &error));
     EXPECT_EQ(error, c.error);
-    EXPECT_EQ(ReadText(path), c.profile);
+    EXPECT_EQ(ReadWholeFile(path), c.profile);
   }
 }
 
@@ -127,12 +128,12 @@ TEST(ControllerProfile, IsGeneratedAndThenKept)
   // Whatever the launcher wrote itself needs no copy; what a person wrote does.
   const std::vector<std::string> keyboard{std::string(KEYBOARD_DEVICE)};
   ASSERT_TRUE(EnsureControllerProfile(user.Path(), keyboard, &settings, &status)) << status;
-  EXPECT_THAT(ReadText(user / PROFILE), testing::HasSubstr("Buttons/Z = `D`\n"));
+  EXPECT_THAT(ReadWholeFile(user / PROFILE), testing::HasSubstr("Buttons/Z = `D`\n"));
   EXPECT_FALSE(FileUtil::Exists(user / "Config/GCPadNew.ini.bak"));
   user.Write(PROFILE, HAND_MADE);
   ASSERT_TRUE(EnsureControllerProfile(user.Path(), keyboard, &settings, &status)) << status;
   ASSERT_TRUE(EnsureControllerProfile(user.Path(), devices, &settings, &status)) << status;
-  EXPECT_EQ(ReadText(user / "Config/GCPadNew.ini.bak"), HAND_MADE);
+  EXPECT_EQ(ReadWholeFile(user / "Config/GCPadNew.ini.bak"), HAND_MADE);
 
   user.Write(PROFILE, "[GCPad1]\n");
   EXPECT_FALSE(EnsureControllerProfile(user.Path(), devices, &settings, &status));
@@ -155,7 +156,7 @@ TEST(ControllerProfile, FollowsTheChoicesOfTheWindow)
   // A fresh profile has the same choices in it.
   const auto get_lines = [&]
   {
-    const std::string text = ReadText(user / PROFILE);
+    const std::string text = ReadWholeFile(user / PROFILE);
     return text.substr(0, text.find("[GCPad2]"));
   };
   EXPECT_THAT(get_lines(), testing::HasSubstr("Buttons/Z = `Trigger L`\n"));
@@ -189,7 +190,7 @@ TEST(ControllerProfile, GivesPortOneToTheWheel)
   ASSERT_TRUE(GenerateControllerProfile(user.Path(), {}, &settings, &error)) << error;
 
   EXPECT_THAT(settings.controllers, ElementsAre("Wheel", "Second pad"));
-  const std::string profile = ReadText(user / PROFILE);
+  const std::string profile = ReadWholeFile(user / PROFILE);
   for (const char* line :
        {"Main Stick/Left = `Full Axis 4-`\n", "Main Stick/Right = `Full Axis 4+`\n",
         "Buttons/A = `Axis 2-`\n", "Buttons/B = `Axis 3-`\n", "Rumble/Motor = `Motor-`\n"})
@@ -199,7 +200,7 @@ TEST(ControllerProfile, GivesPortOneToTheWheel)
 
   settings.wheel_gas = "Axis";
   EXPECT_FALSE(WriteWheelProfile(user.Path(), settings, &error));
-  EXPECT_EQ(ReadText(user / PROFILE), profile);
+  EXPECT_EQ(ReadWholeFile(user / PROFILE), profile);
 }
 
 TEST(ZButtonDetection, WaitsForAPressOfAnAllowedInput)

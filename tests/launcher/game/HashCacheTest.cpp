@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 
 using namespace Launcher;
 namespace fs = std::filesystem;
@@ -42,7 +42,7 @@ TEST(HashCache, HoldsTheFingerprintOfTheListing)
   WriteFiles(folder);
   const fs::path cache = folder / ".files.sha256-cache";
   EXPECT_EQ(UpdateHashCache(folder / "files"), FINGERPRINT);
-  EXPECT_EQ(ReadText(cache), CACHE_LINE);
+  EXPECT_EQ(ReadWholeFile(cache), CACHE_LINE);
 
   // Now no file is read, so one that changed in secret doesn't matter.
   folder.Write("files/a-b", "DASH");
@@ -84,7 +84,7 @@ TEST(HashCache, IsRewrittenUnlessItIsSound)
     WriteFiles(folder);
     folder.Write(".files.sha256-cache", c.cache);
     EXPECT_EQ(UpdateHashCache(folder / "files"), c.hit ? std::string(64, 'x') : FINGERPRINT);
-    EXPECT_EQ(ReadText(folder / ".files.sha256-cache"), c.hit ? c.cache : line);
+    EXPECT_EQ(ReadWholeFile(folder / ".files.sha256-cache"), c.hit ? c.cache : line);
   }
 }
 

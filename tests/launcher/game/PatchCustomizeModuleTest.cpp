@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 
 using namespace Launcher;
 
@@ -43,8 +43,8 @@ TEST(PatchCustomizeModule, SwitchesFlagsAndNothingElse)
     std::string expected = MakeModule(EUROPEAN_TABLE, c.first, c.after);
     for (int row = 0; row < 5; ++row)
       expected[EUROPEAN_TABLE + row * 36 + 35] = c.before;  // the ninth record
-    EXPECT_TRUE(ReadText(path) == expected) << int(c.before);
-    EXPECT_EQ(ReadTree(game.Path()).size(), 1u);
+    EXPECT_TRUE(ReadWholeFile(path) == expected) << int(c.before);
+    EXPECT_EQ(ReadFileTree(game.Path()).size(), 2u);  // the folder and the module
   }
 }
 

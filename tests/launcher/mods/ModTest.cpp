@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 #include "launcher/mods/GraphicsModConfig.h"
 #include "launcher/mods/ModActivation.h"
 #include "launcher/mods/ModChoices.h"
@@ -44,7 +44,7 @@ TEST_F(Mods, AreLinkedWhileTheirFoldersStay)
   folder.Write("mods/b/Pack/tex1_8x8.dds", "b");
   folder.Write("mods/Glow/metadata.json", R"({"meta": {"title": "Glow"}})");
   folder.Write("mods/Off/tex1_8x8.dds", "off");
-  const auto before = ReadTree(folder / "mods");
+  const auto before = ReadFileTree(folder / "mods");
 
   ASSERT_TRUE(Add("mods/a/Pack/")) << error;
   ASSERT_TRUE(Add("mods/b/../b/Pack")) << error;
@@ -60,12 +60,12 @@ TEST_F(Mods, AreLinkedWhileTheirFoldersStay)
     EXPECT_THAT(ListNames(textures), testing::ElementsAre("By hand", "Pack", "Pack (2)"));
     EXPECT_EQ(fs::read_symlink(textures / "Pack (2)"), folder / "mods/b/Pack");
     EXPECT_THAT(ListNames(graphics), testing::ElementsAre("Glow"));
-    EXPECT_EQ(ReadTree(folder / "mods"), before);
+    EXPECT_EQ(ReadFileTree(folder / "mods"), before);
   }
   EXPECT_TRUE(settings.custom_textures && settings.graphics_mods);
   EXPECT_TRUE(LoadFrontendSettings(user, false) == settings);
   // The path leads through the link, not to where it points.
-  EXPECT_EQ(ReadText(GetGraphicsModConfigPath(user, ID)), R"({
+  EXPECT_EQ(ReadWholeFile(GetGraphicsModConfigPath(user, ID)), R"({
   "mods": [
     {
       "enabled": true,
@@ -80,7 +80,7 @@ TEST_F(Mods, AreLinkedWhileTheirFoldersStay)
   ASSERT_TRUE(Apply()) << error;
   EXPECT_THAT(ListNames(textures), testing::ElementsAre("By hand"));
   EXPECT_FALSE(settings.graphics_mods);
-  EXPECT_EQ(ReadTree(folder / "mods"), before);
+  EXPECT_EQ(ReadFileTree(folder / "mods"), before);
 }
 
 TEST_F(Mods, AreAddedOnlyWhenTheyCanBeUsed)
@@ -142,7 +142,7 @@ TEST_F(Mods, KeepTheirListBetweenStarts)
   };
   EXPECT_EQ(LoadModList(user, ID), expected);
   ASSERT_TRUE(SaveModList(user, expected));
-  EXPECT_EQ(ReadText(GetModListPath(user)), "on\tgraphics\t/a\tb\noff\ttextures\t/c\n");
+  EXPECT_EQ(ReadWholeFile(GetModListPath(user)), "on\tgraphics\t/a\tb\noff\ttextures\t/c\n");
   EXPECT_EQ(LoadModList(user, ID), expected);
 }
 
@@ -161,7 +161,7 @@ TEST_F(Mods, MoveOutOfTheLoadFolderToBeSwitchedOff)
     ASSERT_EQ(entries.size(), 1u);
     ASSERT_TRUE(SwitchMod(user, &entries[0], false, &error)) << error;
     EXPECT_EQ(entries[0], (ModEntry{user / "Mods" / name, ModKind::TexturePack, false, false}));
-    EXPECT_EQ(ReadText(user / "Mods" / name / "sub/tex1_8x8.png"), "texture");
+    EXPECT_EQ(ReadWholeFile(user / "Mods" / name / "sub/tex1_8x8.png"), "texture");
     EXPECT_TRUE(fs::is_empty(textures));
 
     std::error_code no_such_disk;
@@ -197,7 +197,7 @@ TEST_F(Mods, ShareTheEnableListWithOtherTools)
   for (GraphicsModEntry& mod : mods)
     mod.enabled = true;
   ASSERT_TRUE(WriteGraphicsModConfig(user, ID, mods));
-  EXPECT_EQ(ReadText(GetGraphicsModConfigPath(user, ID)), R"({
+  EXPECT_EQ(ReadWholeFile(GetGraphicsModConfigPath(user, ID)), R"({
   "a": {},
   "mods": [
     7,

@@ -4,8 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 #include "launcher/settings/BuiltinCheats.h"
 #include "launcher/settings/IniLines.h"
 
@@ -26,10 +26,10 @@ TEST(CheatSettings, AreAddedToWhatThePlayerWrote)
                                       "$My code\n"
                                       "[Video]\n"
                                       "X = 1\n");
-  const std::string untouched = ReadText(game);
+  const std::string untouched = ReadWholeFile(game);
   // The last one has no code for this disc, and the set that unlocks all has none yet.
   ASSERT_TRUE(WriteCheatSettings(user.Path(), true, {"mute_bgm", "keep_stage_music_final_lap"}));
-  EXPECT_EQ(ReadText(emulator), "[core]\nA = 1\nEnableCheats = True\n");
+  EXPECT_EQ(ReadWholeFile(emulator), "[core]\nA = 1\nEnableCheats = True\n");
   const std::string with_cheat =
       "# mine\n"
       "[Gecko]\n"
@@ -46,13 +46,13 @@ TEST(CheatSettings, AreAddedToWhatThePlayerWrote)
       "[Core]\n"
       "PAL60 = True\n"
       "[ActionReplay_Enabled]\n";
-  EXPECT_EQ(ReadText(game), with_cheat);
+  EXPECT_EQ(ReadWholeFile(game), with_cheat);
   ASSERT_TRUE(WriteCheatSettings(user.Path(), false, {"mute_bgm"}));
-  EXPECT_EQ(ReadText(game), with_cheat);
+  EXPECT_EQ(ReadWholeFile(game), with_cheat);
 
   ASSERT_TRUE(WriteCheatSettings(user.Path(), false, {}));
-  EXPECT_EQ(ReadText(emulator), "[core]\nA = 1\nEnableCheats = False\n");
-  EXPECT_EQ(ReadText(game), untouched + "[Core]\nPAL60 = True\n[ActionReplay_Enabled]\n");
+  EXPECT_EQ(ReadWholeFile(emulator), "[core]\nA = 1\nEnableCheats = False\n");
+  EXPECT_EQ(ReadWholeFile(game), untouched + "[Core]\nPAL60 = True\n[ActionReplay_Enabled]\n");
 }
 
 // Whoever adds a missing code finds out here whether it is the right one.

@@ -4,8 +4,9 @@
 
 #include <gmock/gmock.h>
 
+#include "Common/FileUtil.h"
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 #include "launcher/session/SaveStates.h"
 #include "launcher/session/SessionFiles.h"
 
@@ -47,7 +48,7 @@ struct RunnerSessions : testing::Test
   std::vector<std::string> GetArguments()
   {
     std::vector<std::string> arguments;
-    std::istringstream text(ReadText(user / "runner-arguments"));
+    std::istringstream text(ReadWholeFile(user / "runner-arguments"));
     for (std::string line; std::getline(text, line);)
       arguments.push_back(line.substr(0, line.find("/.startup-ready-")));
     return arguments;
@@ -107,7 +108,7 @@ TEST_F(RunnerSessions, FollowTheRunnerFromItsStartToItsEnd)
               testing::ElementsAre(State::Starting, State::Running, State::Ended));
   session.reset();
   EXPECT_THAT(
-      ReadTree(user.Path()),
+      ReadFileTree(user.Path()),
       testing::Not(testing::Contains(testing::Key(testing::StartsWith(".startup-ready-")))));
 
   // One that dies early must not leave the loading screen up.

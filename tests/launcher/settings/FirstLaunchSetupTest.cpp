@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "Common/FileUtil.h"
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 #include "launcher/Interruptions.h"
 #include "launcher/settings/FrontendSettings.h"
 
@@ -31,8 +32,8 @@ TEST(FirstLaunchSetup, SeedsBothMemoryCardsAndWideSettings)
   const std::filesystem::path user = folder / "user";
   ASSERT_TRUE(RunFirstLaunchSetup(user, folder.Write("seed.gci", save)));
 
-  EXPECT_TRUE(ReadText(user / AMERICAN_CARD) == save);
-  EXPECT_TRUE(ReadText(user / EUROPEAN_CARD) == "GXQP" + save.substr(4));
+  EXPECT_TRUE(ReadWholeFile(user / AMERICAN_CARD) == save);
+  EXPECT_TRUE(ReadWholeFile(user / EUROPEAN_CARD) == "GXQP" + save.substr(4));
   const FrontendSettings settings = LoadFrontendSettings(user, false);
   EXPECT_EQ(settings.resolution, "1920x1080");
   EXPECT_EQ(settings.aspect_ratio, "16:9");
@@ -45,7 +46,7 @@ TEST(FirstLaunchSetup, LeavesEverythingElseAlone)
   std::filesystem::create_directories(folder / "user/Config");
   EXPECT_TRUE(RunFirstLaunchSetup(folder / "user", seed));
   EXPECT_TRUE(RunFirstLaunchSetup(folder / "other", folder / "no-seed"));
-  EXPECT_EQ(ReadTree(folder.Path()).size(), 1u);
+  EXPECT_EQ(ReadFileTree(folder.Path()).size(), 3u);  // the seed and what was there
 }
 
 TEST(FirstLaunchSetup, RefusesAnotherSave)
@@ -74,15 +75,15 @@ TEST(FirstLaunchSetup, CanBeTriedAgain)
     EXPECT_FALSE(RunFirstLaunchSetup(user, seed, &error));
   }
   EXPECT_TRUE(error.starts_with("can't write ")) << error;
-  EXPECT_TRUE(ReadTree(user).empty());
+  EXPECT_TRUE(ReadFileTree(user).empty());
 
   for (int i = 0; i < 20; ++i)
   {
     std::filesystem::remove_all(user);
     RunAndKill(std::chrono::microseconds(300 * i), [&] { RunFirstLaunchSetup(user, seed); });
     ASSERT_TRUE(RunFirstLaunchSetup(user, seed, &error)) << error;
-    ASSERT_EQ(ReadText(user / AMERICAN_CARD).size(), 32832u);
-    ASSERT_EQ(ReadText(user / EUROPEAN_CARD).size(), 32832u);
+    ASSERT_EQ(ReadWholeFile(user / AMERICAN_CARD).size(), 32832u);
+    ASSERT_EQ(ReadWholeFile(user / EUROPEAN_CARD).size(), 32832u);
     ASSERT_EQ(LoadFrontendSettings(user, true).error, "");
   }
 }

@@ -4,8 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include "FileTree.h"
 #include "TemporaryFolder.h"
-#include "launcher/Files.h"
 
 using namespace Launcher;
 
@@ -89,7 +89,7 @@ TEST(FrontendSettings, GiveBackWhatWasSaved)
     ASSERT_TRUE(SaveFrontendSettings(user.Path(), typed, &error)) << error;
     const FrontendSettings loaded = LoadFrontendSettings(user.Path(), false);
     ASSERT_EQ(loaded.error, "");
-    ASSERT_TRUE(loaded == clean) << ReadText(user / "config.ini");
+    ASSERT_TRUE(loaded == clean) << ReadWholeFile(user / "config.ini");
   }
 }
 
@@ -121,7 +121,8 @@ TEST(FrontendSettings, SaveOnlyWhatCanBeRead)
     if (!SaveFrontendSettings(user.Path(), settings))
       continue;
     ++saved;
-    ASSERT_EQ(LoadFrontendSettings(user.Path(), false).error, "") << ReadText(user / "config.ini");
+    ASSERT_EQ(LoadFrontendSettings(user.Path(), false).error, "")
+        << ReadWholeFile(user / "config.ini");
   }
   EXPECT_GT(saved, 25);
 }
@@ -137,7 +138,7 @@ TEST(FrontendSettings, AreWrittenLineByLine)
   settings.z_button_device = "Pad 1";
   settings.z_button = "Trigger L";
   ASSERT_TRUE(SaveFrontendSettings(user.Path(), settings));
-  EXPECT_EQ(ReadText(user / "config.ini"),
+  EXPECT_EQ(ReadWholeFile(user / "config.ini"),
             R"(# Vantorel frontend settings
 # Resolution presets select output dimensions and a matching internal render scale.
 [Video]
