@@ -313,7 +313,7 @@ constexpr Row ROWS[] = {
 // clang-format on
 
 constexpr OpInfo UNKNOWN_INSTRUCTION = {"unknown_instruction", &Interpreter::unknown_instruction,
-                                        EndsBlock, Unknown, 0};
+                                        EndsBlock | NeedsPermission, Unknown, 0};
 static_assert(std::size(ROWS) + 1 == OP_COUNT);
 }  // namespace
 
@@ -324,7 +324,9 @@ constexpr std::array<OpInfo, OP_COUNT> OP_INFOS = []
   for (std::size_t i = 1; i < OP_COUNT; ++i)
   {
     const Row& row = ROWS[i - 1];
-    infos[i] = {row.name, row.handler, row.flags, row.type, row.cycles};
+    const bool needs_permission = (row.flags & UsesFPU) || row.place.primary == 4;
+    infos[i] = {row.name, row.handler, row.flags | (needs_permission ? u64(NeedsPermission) : 0),
+                row.type, row.cycles};
   }
   return infos;
 }();

@@ -74,6 +74,9 @@ enum : u64
   ReadsCRBit = 1ull << 37,
   AccessesWholeCR = 1ull << 38,
   WritesMSR = 1ull << 39,
+  // What the CPU may refuse to execute at all: floating point, paired singles, and words that are
+  // no instruction. Follows from the rest of the row.
+  NeedsPermission = 1ull << 40,
 };
 }
 

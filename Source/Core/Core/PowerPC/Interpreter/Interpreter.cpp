@@ -99,7 +99,7 @@ void Interpreter::SingleStep()
   }
 }
 
-int Interpreter::StepOneInstruction()
+[[gnu::always_inline]] inline int Interpreter::StepOneInstruction()
 {
   if (HLE::HasHooks()) [[unlikely]]
   {
@@ -122,25 +122,14 @@ int Interpreter::StepOneInstruction()
   if (m_trace) [[unlikely]]
     Trace();
 
-  constexpr u32 FROM_HANDLERS =
-      PowerPC::EXCEPTION_DSI | PowerPC::EXCEPTION_ALIGNMENT | PowerPC::EXCEPTION_PROGRAM;
-  if (inst.word == 0) [[unlikely]]
+  if ((op.flags & PowerPC::OpFlags::NeedsPermission) && RefuseInstruction(inst, op)) [[unlikely]]
   {
-    // Empty memory, or a fetch that has raised an exception.
-    DeliverExceptions();
-  }
-  else if (IsPairedSingleIllegal(inst)) [[unlikely]]
-  {
-    RaiseProgram(CAUSE_ILLEGAL);
-    DeliverExceptions();
-  }
-  else if ((op.flags & PowerPC::OpFlags::UsesFPU) && !(m_state.msr & PowerPC::MSR_FP)) [[unlikely]]
-  {
-    m_state.pending_exceptions |= PowerPC::EXCEPTION_FP_UNAVAILABLE;
     DeliverExceptions();
   }
   else
   {
+    constexpr u32 FROM_HANDLERS =
+        PowerPC::EXCEPTION_DSI | PowerPC::EXCEPTION_ALIGNMENT | PowerPC::EXCEPTION_PROGRAM;
     op.handler(*this, inst);
     if (m_state.pending_exceptions & FROM_HANDLERS) [[unlikely]]
     {
@@ -163,20 +152,35 @@ int Interpreter::StepOneInstruction()
   return int(op.cycles);
 }
 
-/// HID2 says which of the paired-single instructions there are.
-bool Interpreter::IsPairedSingleIllegal(Instruction inst) const
+/// Raises what stands in the way of an instruction, if anything does.
+bool Interpreter::RefuseInstruction(Instruction inst, const OpInfo& op)
 {
+  // HID2 says which of the paired-single instructions there are.
   constexpr u32 PAIRED_SINGLES_ENABLED = 0x20000000;
   constexpr u32 QUANTIZED_ACCESSES_ENABLED = 0x80000000;
-  constexpr u64 QUANTIZED_ACCESSES = 1ull << 56 | 1ull << 57 | 1ull << 60 | 1ull << 61;
-  constexpr u64 PAIRED_SINGLES = QUANTIZED_ACCESSES | 1ull << 4;
 
-  const u32 primary = inst.word >> 26;
-  if (!(PAIRED_SINGLES >> primary & 1))
-    return false;
-  const u32 hid2 = m_state.spr[PowerPC::SPR_HID2];
-  return !(hid2 & PAIRED_SINGLES_ENABLED) ||
-         ((QUANTIZED_ACCESSES >> primary & 1) && !(hid2 & QUANTIZED_ACCESSES_ENABLED));
+  // Empty memory, or a fetch that has raised an exception.
+  if (inst.word == 0)
+    return true;
+
+  const bool is_quantized_access = (inst.OPCD & ~5u) == 56;  // 56, 57, 60, 61
+  if (inst.OPCD == 4 || is_quantized_access)
+  {
+    const u32 hid2 = m_state.spr[PowerPC::SPR_HID2];
+    if (!(hid2 & PAIRED_SINGLES_ENABLED) ||
+        (is_quantized_access && !(hid2 & QUANTIZED_ACCESSES_ENABLED)))
+    {
+      RaiseProgram(CAUSE_ILLEGAL);
+      return true;
+    }
+  }
+
+  if ((op.flags & PowerPC::OpFlags::UsesFPU) && !(m_state.msr & PowerPC::MSR_FP))
+  {
+    m_state.pending_exceptions |= PowerPC::EXCEPTION_FP_UNAVAILABLE;
+    return true;
+  }
+  return false;
 }
 
 /// A debugger watches what the instruction has accessed, and has stopped the CPU. The instruction

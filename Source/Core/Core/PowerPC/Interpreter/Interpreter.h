@@ -106,7 +106,7 @@ private:
   bool RunSlice();
   int StepOneInstruction();
   void HLEFunction(u32 hook_index);
-  bool IsPairedSingleIllegal(PowerPC::Instruction inst) const;
+  bool RefuseInstruction(PowerPC::Instruction inst, const PowerPC::OpInfo& op);
   void StayAtWatchedInstruction();
   void Trace();
   void DumpUnknownInstruction(const Core::CPUThreadGuard& guard, PowerPC::Instruction inst);
