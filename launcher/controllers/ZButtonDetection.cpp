@@ -14,7 +14,7 @@ void ZButtonDetection::Start(Time now)
   m_end = now + std::chrono::seconds(10);
 }
 
-std::optional<std::string> ZButtonDetection::Poll(std::span<const std::string_view> held, Time now)
+std::optional<std::string> ZButtonDetection::Poll(std::span<const std::string> held, Time now)
 {
   if (!m_running)
     return std::nullopt;
@@ -24,11 +24,11 @@ std::optional<std::string> ZButtonDetection::Poll(std::span<const std::string_vi
   std::erase_if(m_never_released,
                 [&](const std::string& input) { return std::ranges::count(held, input) == 0; });
   const auto pressed = std::ranges::find_if(
-      held, [&](std::string_view input)
+      held, [&](const std::string& input)
       { return IsAllowedZTrigger(input) && std::ranges::count(m_never_released, input) == 0; });
   m_running = pressed == held.end() && now < m_end;
   if (pressed == held.end())
     return std::nullopt;
-  return std::string(*pressed);
+  return *pressed;
 }
 }  // namespace Launcher

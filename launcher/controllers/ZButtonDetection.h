@@ -4,7 +4,6 @@
 #include <optional>
 #include <span>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace Launcher
@@ -23,7 +22,7 @@ public:
 
   /// `held` names the inputs that are down now, as `IsAllowedZTrigger` knows them. One that was
   /// down from the start, such as a resting pedal, counts only after its release.
-  std::optional<std::string> Poll(std::span<const std::string_view> held, Time now);
+  std::optional<std::string> Poll(std::span<const std::string> held, Time now);
 
 private:
   bool m_running = false;

@@ -205,7 +205,7 @@ TEST(ControllerProfile, GivesPortOneToTheWheel)
 
 TEST(ZButtonDetection, WaitsForAPressOfAnAllowedInput)
 {
-  using Inputs = std::vector<std::string_view>;
+  using Inputs = std::vector<std::string>;
   using std::chrono::seconds;
   const ZButtonDetection::Time start{};
   ZButtonDetection detection;
