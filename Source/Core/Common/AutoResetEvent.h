@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 
@@ -26,6 +27,16 @@ public:
     std::unique_lock lock(m_mutex);
     m_condition.wait(lock, [this] { return m_flag; });
     m_flag = false;
+  }
+
+  /// False when the time was up first.
+  bool WaitFor(std::chrono::milliseconds time)
+  {
+    std::unique_lock lock(m_mutex);
+    if (!m_condition.wait_for(lock, time, [this] { return m_flag; }))
+      return false;
+    m_flag = false;
+    return true;
   }
 
 private:

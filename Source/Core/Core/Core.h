@@ -23,8 +23,11 @@ bool IsRunning();
 /// For the machine's start and stop only.
 void SetState(State state);
 
+/// Whether the same input must give the same run on every host, as movies and online games need.
 bool WantsDeterminism();
+void SetWantsDeterminism(bool wanted);
 bool IsThrottlerTemporarilyDisabled();
+void SetThrottlerTemporarilyDisabled(bool disabled);
 
 /// Whether the calling thread may act as the CPU thread: it is the CPU thread, or it has paused it.
 bool IsCPUThread();
@@ -32,7 +35,8 @@ void SetCPUThreadFlag();
 void ClearCPUThreadFlag();
 
 /// Stops the CPU, the DSP and the graphics FIFO for the calling thread. The result goes to
-/// `UnlockAndRestoreSystem`. Pauses nest. Prefer `CPUThreadGuard`.
+/// `UnlockAndRestoreSystem`. Pauses nest. Not for the CPU thread, which others may wait for while
+/// they hold the lock. Prefer `CPUThreadGuard`, which knows this.
 bool PauseAndLockSystem(System& system);
 void UnlockAndRestoreSystem(System& system, bool unpause);
 
@@ -54,7 +58,10 @@ private:
   bool m_was_unpaused = false;
 };
 
+/// Shows a line over the picture. Dropped without a machine, or when it isn't plain printable
+/// ASCII.
 void DisplayOnScreenMessage(std::string message, u32 duration_ms);
+/// Passes a HOST_MESSAGE_... (`Core/HostReceiver.h`) to the host receiver, if there is one.
 void DispatchHostMessage(int kind);
 void SendTimeBaseIfNetPlay();
 }  // namespace Core

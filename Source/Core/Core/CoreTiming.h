@@ -51,15 +51,17 @@ public:
   explicit CoreTimingManager(Core::System& system);
   ~CoreTimingManager();
 
-  /// Names are registered once; the type stays valid until `ClearEventTypes`.
+  /// Names are registered once, during a start. The type stays valid until `ClearEventTypes`.
   EventType* RegisterEvent(const std::string& name, EventCallback callback);
-  void ScheduleEvent(s64 cycles_into_future, EventType* type, u64 user_data = 0,
+  /// For the CPU thread the cycles count from now, for others from the start of the slice in which
+  /// the CPU thread notices.
+  void ScheduleEvent(s64 cycles_into_future, EventType* event_type, u64 user_data = 0,
                      ScheduleOrigin origin = ScheduleOrigin::CPUThread);
   /// Forgets what the CPU thread has scheduled.
   void RemoveEvent(EventType* type);
   /// The same with what other threads have scheduled.
   void RemoveAllEvents(EventType* type);
-  /// For the machine's stop: forgets all events and types.
+  /// For the machine's stop: forgets all events and types, and time begins again at 0.
   void ClearEventTypes();
 
   /// Takes in what other threads have scheduled.
@@ -74,7 +76,7 @@ public:
   void Idle();
   void SleepUntil(std::chrono::steady_clock::time_point time);
 
-  /// The user's factor on the CPU's speed.
+  /// The user's factor on the CPU's speed, above 0; from the next slice on.
   void SetOverclock(float factor);
   void SetSyncOnIdle(bool sync) { m_sync_gpu_on_idle = sync; }
 
@@ -89,6 +91,9 @@ public:
   void SetDecrementerStartTicks(u64 ticks) { m_decrementer_start_ticks = ticks; }
 
 private:
+  s64 GetRemainingTicks() const;
+  void PushEvent(Event event);
+
   s64 m_global_timer = 0;  // ticks at the start of the slice; exact while events run
   s32 m_slice_length = 0;
   u64 m_time_base_start_value = 0;

@@ -1,23 +1,12 @@
 #include "Core/Core.h"
-#include "Core/CoreTiming.h"
-#include "Core/HW/TimerUnit.h"
 #include "Core/NotBuilt.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU.h"
 #include "Core/PowerPC/PowerPCState.h"
-#include "VideoCommon/CommandProcessor.h"
 
 // What the interpreter calls and nobody has built so far. Whoever builds one deletes it here: the
 // linker takes the weak body if nothing else needs the file with the real one.
 #define WEAK __attribute__((weak))
-
-WEAK Core::CPUThreadGuard::CPUThreadGuard(System& system)
-    : m_system(system), m_was_cpu_thread(IsCPUThread())
-{
-  NotBuilt();
-}
-
-WEAK Core::CPUThreadGuard::~CPUThreadGuard() {}
 
 WEAK u8 PowerPC::MMU::ReadU8(u32)
 {
@@ -159,51 +148,6 @@ WEAK bool PowerPC::HostIsRAMAddress(const Core::CPUThreadGuard&, u32, AddressSpa
 }
 
 WEAK void PowerPC::InstructionCache::Reset(JitInterface&)
-{
-  NotBuilt();
-}
-
-WEAK void Core::DispatchHostMessage(int)
-{
-  NotBuilt();
-}
-
-WEAK bool Core::IsRunning()
-{
-  NotBuilt();
-}
-
-WEAK void CoreTiming::CoreTimingManager::Advance()
-{
-  NotBuilt();
-}
-
-WEAK void CoreTiming::CoreTimingManager::ShortenCurrentSlice(s64)
-{
-  NotBuilt();
-}
-
-WEAK void CommandProcessor::CommandProcessorManager::GatherPipeBursted()
-{
-  NotBuilt();
-}
-
-WEAK u32 HW::TimerUnit::ComputeDecrementer() const
-{
-  NotBuilt();
-}
-
-WEAK u64 HW::TimerUnit::ComputeTimeBase() const
-{
-  NotBuilt();
-}
-
-WEAK void HW::TimerUnit::OnDecrementerWrite()
-{
-  NotBuilt();
-}
-
-WEAK void HW::TimerUnit::OnTimeBaseWrite()
 {
   NotBuilt();
 }

@@ -125,6 +125,8 @@ System::System() : m_impl(std::make_unique<Impl>(*this)) {}
 
 System::~System()
 {
+  // Nobody has stopped the machine: its thread ends before what it uses.
+  m_impl->cpu.Stop();
   // It takes its events out of the event timing, which would go first.
   m_impl->ios.reset();
 }

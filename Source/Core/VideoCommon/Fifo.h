@@ -32,7 +32,17 @@ struct GpuBlockingLoop
     BusyWithNewWork = 3,
   };
 
-  std::mutex m_wait_lock;
+  /// For the thread's start.
+  void Prepare();
+  /// There is new work.
+  void Wake();
+  bool IsDone() const { return m_stopped || m_running_state < Busy; }
+  /// Until the work is done. With `give_up` a thread that shows no sign for a while counts as
+  /// stopped.
+  void Wait(bool give_up = false);
+  void Stop();
+
+  std::mutex m_wait_lock;  // one thread at a time waits for `m_done_event`
   std::mutex m_prepare_lock;
   std::atomic<bool> m_stopped = true;
   std::atomic<bool> m_shutdown = true;
@@ -63,6 +73,9 @@ public:
   void WaitForGpuIdle();
 
 private:
+  /// A thread of its own runs the graphics processor, as fast as it likes.
+  bool HasFreeGpuThread() const;
+
   GpuBlockingLoop m_gpu_loop;
   std::atomic<bool> m_emulator_running = false;
 

@@ -1,6 +1,16 @@
 #include "Core/HW/CPU.h"
 
-#include "Core/NotBuilt.h"
+#include <utility>
+
+#include "AudioCommon/AudioCommon.h"
+#include "Common/Config/Layers.h"
+#include "Common/FloatUtil.h"
+#include "Common/Thread.h"
+#include "Core/Core.h"
+#include "Core/PowerPC/CPUCoreBase.h"
+#include "Core/PowerPC/PowerPC.h"
+#include "Core/System.h"
+#include "VideoCommon/Fifo.h"
 
 namespace CPU
 {
@@ -8,8 +18,224 @@ CPUManager::CPUManager(Core::System& system) : m_system(system) {}
 
 CPUManager::~CPUManager() = default;
 
+void CPUManager::Start(CPUCoreBase& core)
+{
+  std::lock_guard outer_lock(m_outer_mutex);
+  std::lock_guard lock(m_state_mutex);
+  m_core = &core;
+  m_thread = std::thread(&CPUManager::RunThread, this);
+  m_state = State::Stepping;
+}
+
+void CPUManager::Stop()
+{
+  // A pause that is in force ends first.
+  std::lock_guard outer_lock(m_outer_mutex);
+  if (!m_thread.joinable())
+    return;
+  {
+    std::lock_guard lock(m_state_mutex);
+    StopExecution();
+    TellAdjacentSystems(false);
+    m_state = State::PowerDown;
+    m_run_condition.notify_one();
+  }
+  m_thread.join();
+}
+
+void CPUManager::RunThread()
+{
+  Common::StartThreadBody("CPU thread");
+  Core::SetCPUThreadFlag();
+  m_break_pc.reset();
+  // A running CPU looks for changed settings at the end of each slice. One that waits is woken.
+  const u64 config_callback = Config::AddChangeCallback(
+      [this]
+      {
+        std::lock_guard lock(m_state_mutex);
+        m_settings_changed = true;
+        m_run_condition.notify_one();
+      });
+
+  std::unique_lock lock(m_state_mutex);
+  m_settings_changed = true;  // perhaps before the callback was there
+  while (m_state != State::PowerDown)
+  {
+    std::function<void()> work;
+    if (m_state == State::Running)
+    {
+      work = [this] { Execute(); };
+    }
+    else if (!m_pending_work.empty())
+    {
+      work = std::move(m_pending_work.front());
+      m_pending_work.pop();
+    }
+    else if (m_settings_changed && !m_paused_and_locked)
+    {
+      m_settings_changed = false;
+      work = &Config::RunCpuThreadCallbacks;
+    }
+    else
+    {
+      m_run_condition.wait(lock);
+      continue;
+    }
+
+    m_cpu_thread_active = true;
+    lock.unlock();
+    work();
+    lock.lock();
+    m_cpu_thread_active = false;
+    m_idle_condition.notify_all();
+  }
+  lock.unlock();
+  Config::RemoveChangeCallback(config_callback);
+}
+
+/// Executes guest code until someone stops the CPU.
+void CPUManager::Execute()
+{
+  PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
+  RoundingModeUpdated(power_pc.GetState());
+  if (std::exchange(m_break_pc, std::nullopt) == power_pc.GetState().pc)
+    SingleStep();
+  m_core->Run();
+  Common::SetHostFloatMode(0, false);
+  power_pc.GetBreakPoints().ClearTemporary();
+}
+
+void CPUManager::SingleStep()
+{
+  m_break_pc.reset();
+  m_in_single_step = true;
+  m_core->SingleStep();
+  m_in_single_step = false;
+}
+
+/// Under the state lock.
+void CPUManager::StopExecution()
+{
+  if (m_state == State::PowerDown)
+    return;
+  // The breakpoints of a CPU thread that is still busy are its own; it does this when it stops.
+  if (!m_cpu_thread_active || Core::IsCPUThread())
+    m_system.GetPowerPC().GetBreakPoints().ClearTemporary();
+  m_state = State::Stepping;
+}
+
+/// Under the state lock.
+void CPUManager::TellAdjacentSystems(bool running)
+{
+  m_system.GetFifo().SetEmulatorRunning(running);
+  if (m_state != State::PowerDown)
+    AudioCommon::SetAudioStreamRunning(m_system, running);
+}
+
 void CPUManager::Break()
 {
-  NotBuilt();
+  std::lock_guard lock(m_state_mutex);
+  if (m_paused_and_locked)
+  {
+    m_state_after_pause = State::Stepping;
+    return;
+  }
+  StopExecution();
+  TellAdjacentSystems(false);
+}
+
+void CPUManager::BreakAt(u32 pc)
+{
+  m_break_pc = pc;
+  Break();
+}
+
+void CPUManager::SetStepping(bool stepping)
+{
+  // A pause that is in force ends first, unless it is this thread's own.
+  std::unique_lock outer_lock(m_outer_mutex, std::defer_lock);
+  if (!Core::IsCPUThread())
+    outer_lock.lock();
+
+  std::unique_lock lock(m_state_mutex);
+  if (m_paused_and_locked)
+  {
+    m_state_after_pause = stepping ? State::Stepping : State::Running;
+  }
+  else if (stepping)
+  {
+    StopExecution();
+    if (!Core::IsCPUThread())
+      m_idle_condition.wait(lock, [this] { return !m_cpu_thread_active; });
+    TellAdjacentSystems(false);
+  }
+  else if (m_state != State::PowerDown)
+  {
+    m_state = State::Running;
+    m_run_condition.notify_one();
+    TellAdjacentSystems(true);
+  }
+}
+
+void CPUManager::Step()
+{
+  // As in `SetStepping`.
+  std::unique_lock outer_lock(m_outer_mutex, std::defer_lock);
+  if (!Core::IsCPUThread())
+    outer_lock.lock();
+
+  std::unique_lock lock(m_state_mutex);
+  if (m_state != State::Stepping)
+    return;
+  bool done = false;
+  m_pending_work.push(
+      [this, &done]
+      {
+        RoundingModeUpdated(m_system.GetPowerPC().GetState());
+        SingleStep();
+        Common::SetHostFloatMode(0, false);
+        done = true;
+      });
+  m_run_condition.notify_one();
+  m_idle_condition.wait(lock, [&done] { return done; });
+}
+
+bool CPUManager::PauseAndLock()
+{
+  m_outer_mutex.lock();
+  const bool is_cpu_thread = Core::IsCPUThread();
+  bool was_running;
+  {
+    std::unique_lock lock(m_state_mutex);
+    m_paused_and_locked = true;
+    was_running = m_state == State::Running;
+    StopExecution();
+    // The CPU thread would wait for itself.
+    if (!is_cpu_thread)
+      m_idle_condition.wait(lock, [this] { return !m_cpu_thread_active; });
+  }
+  if (!is_cpu_thread)
+  {
+    m_lent_cpu_thread_flag = true;
+    Core::SetCPUThreadFlag();
+  }
+  return was_running;
+}
+
+void CPUManager::RestoreStateAndUnlock(bool unpause)
+{
+  if (std::exchange(m_lent_cpu_thread_flag, false))
+    Core::ClearCPUThreadFlag();
+  {
+    std::lock_guard lock(m_state_mutex);
+    const State state = std::exchange(m_state_after_pause, std::nullopt)
+                            .value_or(unpause ? State::Running : State::Stepping);
+    if (m_state != State::PowerDown)
+      m_state = state;
+    m_paused_and_locked = false;
+    m_run_condition.notify_one();
+    TellAdjacentSystems(state == State::Running && m_state == State::Running);
+  }
+  m_outer_mutex.unlock();
 }
 }  // namespace CPU

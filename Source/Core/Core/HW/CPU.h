@@ -4,9 +4,10 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <queue>
+#include <thread>
 
-#include "Common/AutoResetEvent.h"
 #include "Common/Types.h"
 
 class CPUCoreBase;
@@ -24,16 +25,17 @@ enum class State : u32
   PowerDown = 3,
 };
 
-/// Whether guest code runs, and who may stop it.
+/// The thread that executes guest code, whether it does so, and who may stop it.
 class CPUManager
 {
 public:
   explicit CPUManager(Core::System& system);
   ~CPUManager();
 
-  /// For `Core::StartMachine`: begins stepping, with a CPU thread that runs `core` when told to.
+  /// Starts the CPU thread, which waits, stepping. `core` must outlive `Stop`. Throws when the
+  /// system has no thread left.
   void Start(CPUCoreBase& core);
-  /// For `Core::StopMachine`: powers down and waits for the CPU thread's end.
+  /// Waits for the CPU thread's end, and for whoever has paused it before. Any other thread.
   void Stop();
 
   /// May be read by any thread without a lock.
@@ -42,28 +44,52 @@ public:
 
   /// Asks the CPU to stop and does not wait. Any thread.
   void Break();
+  /// The same for a breakpoint or memory check at the instruction at `pc`, which has not executed:
+  /// it will when the CPU goes on, without stopping again. CPU thread only.
+  void BreakAt(u32 pc);
+  /// Stops the CPU and waits until it stands, or lets it go on. During a pause of its own, a thread
+  /// decides by this what comes after.
   void SetStepping(bool stepping);
+  /// Has a CPU that doesn't run execute one instruction, and waits for it. Any thread but the CPU
+  /// thread, also while it has paused the machine.
+  void Step();
+  /// While one instruction executes by itself. Memory checks keep quiet then. CPU thread only.
+  bool IsInSingleStep() const { return m_in_single_step; }
 
   /// For `Core::PauseAndLockSystem`: returns whether the CPU ran.
   bool PauseAndLock();
   void RestoreStateAndUnlock(bool unpause);
 
 private:
+  void RunThread();
+  void Execute();
+  void SingleStep();
+  void StopExecution();
+  void TellAdjacentSystems(bool running);
+
   std::atomic<State> m_state = State::PowerDown;
 
-  // Held through a whole pause. Locked before `m_state_mutex`, never after it.
+  // Held through a whole pause or step. Locked before `m_state_mutex`, never after it; the CPU
+  // thread, which a pause waits for, locks the latter only.
   std::mutex m_outer_mutex;
   bool m_lent_cpu_thread_flag = false;
 
-  std::mutex m_state_mutex;                  // guards writes of the state, and the flags below
+  std::mutex m_state_mutex;                  // guards writes of the state, and the fields below
   std::condition_variable m_idle_condition;  // the CPU thread has stopped executing
-  std::condition_variable m_run_condition;   // the CPU thread may go on
+  std::condition_variable m_run_condition;   // the CPU thread has something to do
   bool m_cpu_thread_active = false;
   bool m_paused_and_locked = false;
-  bool m_break_pending = false;
-  std::queue<std::function<void()>> m_pending_work;  // for the CPU thread while it waits
+  std::optional<State> m_state_after_pause;  // in place of the one before it
+  bool m_settings_changed = false;
+  // For the CPU thread while it waits. Who hands it in holds the outer mutex until it is done.
+  std::queue<std::function<void()>> m_pending_work;
 
-  Common::AutoResetEvent m_run_event;
+  // The CPU thread's own.
+  std::optional<u32> m_break_pc;  // where a breakpoint or memory check has stopped it
+  bool m_in_single_step = false;
+
+  CPUCoreBase* m_core = nullptr;
+  std::thread m_thread;
   Core::System& m_system;
 };
 }  // namespace CPU

@@ -2,11 +2,22 @@
 
 #include <algorithm>
 
+#include "Core/PowerPC/JitInterface.h"
+#include "Core/System.h"
+
 namespace PowerPC
 {
 BreakPoints::BreakPoints(Core::System& system) : m_system(system) {}
 
 BreakPoints::~BreakPoints() = default;
+
+void BreakPoints::ClearTemporary()
+{
+  if (!m_temporary)
+    return;
+  m_system.GetJitInterface().InvalidateICache(m_temporary->address, 4, true);
+  m_temporary.reset();
+}
 
 BreakPoint* BreakPoints::GetBreakPoint(u32 address)
 {

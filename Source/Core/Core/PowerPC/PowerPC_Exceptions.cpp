@@ -123,7 +123,7 @@ bool PowerPCManager::CheckBreakPoints()
   if (!breakpoint->break_on_hit)
     return false;
 
-  m_system.GetCPU().Break();
+  m_system.GetCPU().BreakAt(m_state.pc);
   if (RemoteDebugLink::IsActive())
     RemoteDebugLink::TakeControl();
   return true;

@@ -1,0 +1,250 @@
+#include "Core/HW/CPU.h"
+
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "Common/Config/Layers.h"
+#include "Core/Config/MainSettings.h"
+#include "Core/Core.h"
+#include "Core/CoreTiming.h"
+#include "Core/PowerPC/CPUCoreBase.h"
+#include "Core/PowerPC/PowerPC.h"
+#include "Core/System.h"
+
+namespace
+{
+/// A guest without memory: each instruction adds one to a counter and to the pc, and takes a cycle.
+class CountingCore final : public CPUCoreBase
+{
+public:
+  explicit CountingCore(Core::System& system) : m_system(system) {}
+
+  void Init() override {}
+  void Shutdown() override {}
+  void ClearCache() override {}
+  const char* GetName() const override { return "Counting"; }
+
+  void Run() override
+  {
+    while (m_system.GetCPU().GetState() == CPU::State::Running)
+    {
+      m_system.GetCoreTiming().Advance();
+      while (State().downcount > 0)
+      {
+        if (m_system.GetPowerPC().CheckBreakPoints())
+          return;
+        Execute();
+        --State().downcount;
+      }
+    }
+  }
+
+  void SingleStep() override
+  {
+    EXPECT_TRUE(m_system.GetCPU().IsInSingleStep());
+    m_system.GetCoreTiming().Advance();
+    Execute();
+    m_system.GetCoreTiming().SetSliceLength(1);
+    State().downcount = 0;
+  }
+
+  // Plain, so that the thread checker sees every access that a pause doesn't cover.
+  u64 count = 0;
+
+private:
+  PowerPC::PowerPCState& State() { return m_system.GetPowerPC().GetState(); }
+  void Execute()
+  {
+    ++count;
+    State().pc += 4;
+  }
+
+  Core::System& m_system;
+};
+
+class CPUThread : public testing::Test
+{
+protected:
+  void SetUp() override { Start(); }
+  void TearDown() override { Stop(); }
+
+  void Start()
+  {
+    m_system.GetCPU().Start(m_core);
+    Core::SetState(Core::State::Running);
+  }
+  void Stop()
+  {
+    Core::SetState(Core::State::Stopping);
+    m_cpu.Stop();
+    Core::SetState(Core::State::Uninitialized);
+    m_system.GetCoreTiming().ClearEventTypes();
+    m_system.GetPowerPC().Shutdown();
+  }
+
+  /// The counter while nothing executes.
+  u64 Count()
+  {
+    const Core::CPUThreadGuard guard(m_system);
+    return m_core.count;
+  }
+  void WaitForProgress()
+  {
+    const u64 before = Count();
+    while (Count() == before)
+      std::this_thread::yield();
+  }
+
+  Core::System& m_system = Core::System::GetInstance();
+  CPU::CPUManager& m_cpu = m_system.GetCPU();
+  CountingCore m_core{m_system};
+};
+}  // namespace
+
+TEST_F(CPUThread, StandsStillForEveryGuard)
+{
+  m_cpu.SetStepping(false);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i)
+  {
+    threads.emplace_back(
+        [this]
+        {
+          for (int round = 0; round < 50; ++round)
+          {
+            EXPECT_FALSE(Core::IsCPUThread());
+            const Core::CPUThreadGuard outer(m_system);
+            EXPECT_TRUE(Core::IsCPUThread());
+            EXPECT_EQ(Core::GetState(m_system), Core::State::Paused);
+            const u64 before = m_core.count;
+            {
+              const Core::CPUThreadGuard inner(m_system);
+              // Without a guard that knows better, pauses nest too.
+              Core::UnlockAndRestoreSystem(m_system, Core::PauseAndLockSystem(m_system));
+            }
+            std::this_thread::yield();
+            EXPECT_EQ(m_core.count, before);
+          }
+        });
+  }
+  threads.clear();
+  EXPECT_EQ(Core::GetState(m_system), Core::State::Running);
+  WaitForProgress();
+}
+
+TEST_F(CPUThread, BreaksStepsAndGoesOn)
+{
+  m_cpu.SetStepping(false);
+  WaitForProgress();
+  {
+    // During a pause a break has to wait for its end.
+    const Core::CPUThreadGuard guard(m_system);
+    std::jthread([this] { m_cpu.Break(); }).join();
+  }
+  EXPECT_TRUE(m_cpu.IsStepping());
+  EXPECT_TRUE(Core::IsRunning());
+
+  const u64 before = Count();
+  m_cpu.Step();
+  EXPECT_EQ(Count(), before + 1);
+  {
+    const Core::CPUThreadGuard guard(m_system);
+    m_cpu.Step();
+    EXPECT_EQ(m_core.count, before + 2);
+  }
+
+  m_cpu.SetStepping(false);
+  WaitForProgress();
+  m_cpu.SetStepping(true);
+  const u64 stopped = m_core.count;
+  std::this_thread::yield();
+  EXPECT_EQ(m_core.count, stopped);
+
+  // A second start in the same process.
+  Stop();
+  Start();
+  m_cpu.SetStepping(false);
+  WaitForProgress();
+}
+
+TEST_F(CPUThread, TellsWhatAPauseLeavesBehind)
+{
+  struct
+  {
+    const char* what;
+    bool running;
+    void (*during_pause)(CPU::CPUManager&);
+    bool runs_afterwards;
+  } const cases[] = {
+      {"running", true, [](CPU::CPUManager&) {}, true},
+      {"stepping", false, [](CPU::CPUManager&) {}, false},
+      {"break", true, [](CPU::CPUManager& cpu) { cpu.Break(); }, false},
+      {"set stepping", true, [](CPU::CPUManager& cpu) { cpu.SetStepping(true); }, false},
+      {"go on", false, [](CPU::CPUManager& cpu) { cpu.SetStepping(false); }, true},
+  };
+  for (const auto& c : cases)
+  {
+    m_cpu.SetStepping(!c.running);
+    const bool was_unpaused = Core::PauseAndLockSystem(m_system);
+    EXPECT_EQ(was_unpaused, c.running) << c.what;
+    c.during_pause(m_cpu);
+    EXPECT_TRUE(m_cpu.IsStepping()) << c.what;
+    Core::UnlockAndRestoreSystem(m_system, was_unpaused);
+    EXPECT_EQ(!m_cpu.IsStepping(), c.runs_afterwards) << c.what;
+  }
+}
+
+TEST_F(CPUThread, RestoresWhatThePauseDidWhenTheMachineStops)
+{
+  m_cpu.SetStepping(false);
+  const bool was_unpaused = Core::PauseAndLockSystem(m_system);
+  Core::SetState(Core::State::Stopping);
+  Core::UnlockAndRestoreSystem(m_system, was_unpaused);
+  // Locked and released in order, or this would wait for ever.
+  m_cpu.SetStepping(true);
+
+  // Without a running machine a pause only takes the lock.
+  EXPECT_TRUE(Core::PauseAndLockSystem(m_system));
+  EXPECT_FALSE(Core::IsCPUThread());
+  Core::SetState(Core::State::Running);
+  Core::UnlockAndRestoreSystem(m_system, true);
+  EXPECT_TRUE(m_cpu.IsStepping());
+}
+
+TEST_F(CPUThread, DoesNothingWhilePoweredDown)
+{
+  Stop();
+  m_cpu.SetStepping(false);
+  m_cpu.Step();
+  m_cpu.Break();
+  EXPECT_FALSE(m_cpu.PauseAndLock());
+  m_cpu.RestoreStateAndUnlock(true);
+  EXPECT_EQ(m_cpu.GetState(), CPU::State::PowerDown);
+  Start();
+}
+
+TEST_F(CPUThread, RunsSettingCallbacksWhileItWaits)
+{
+  std::atomic<int> calls = 0;
+  const u64 id = Config::AddCpuThreadCallback(
+      [&]
+      {
+        EXPECT_TRUE(Core::IsCPUThread());
+        ++calls;
+        calls.notify_one();
+      });
+  {
+    // Whoever has paused the CPU thread has it for themselves.
+    const Core::CPUThreadGuard guard(m_system);
+    Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::OSDFontSize, 20);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(calls, 0);
+  }
+  calls.wait(0);
+  EXPECT_EQ(calls, 1);
+  Config::RemoveCpuThreadCallback(id);
+  Config::ClearLayers();
+}
