@@ -209,6 +209,12 @@ bool WriteWheelProfile(const fs::path& user_directory, const FrontendSettings& s
 bool GenerateControllerProfile(const fs::path& user_directory, std::span<const std::string> devices,
                                FrontendSettings* settings, std::string* error)
 {
+  if (devices.empty() && !settings->steering_wheel)
+  {
+    if (error)
+      *error = "Choose a controller first.";
+    return false;
+  }
   if (!BackUpHandMadeProfile(user_directory, error))
     return false;
   const bool written = settings->steering_wheel

@@ -134,9 +134,7 @@ private:
     if (!m_volume)
       throw ExtractionError(error);
 
-    ExtractedGameCheck disc;
-    disc.game.emplace().disc_id = m_volume->GetGameID();
-    error = CheckExtractedDiscId(disc);
+    error = CheckDiscId(m_volume->GetGameID());
     m_exporter.emplace(m_volume.get());
     if (!error.empty() || !m_exporter->Load(&error))
       throw ExtractionError(error);

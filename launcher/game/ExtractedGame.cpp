@@ -145,11 +145,15 @@ ExtractedGameCheck ValidateExtractedGame(const fs::path& folder, const ByteProgr
   return {std::move(game), {}};
 }
 
-std::string CheckExtractedDiscId(const ExtractedGameCheck& check)
+std::string CheckDiscId(std::string_view disc_id)
 {
-  const std::string& disc_id = check.game.value().disc_id;
   if (std::ranges::find(ACCEPTED_DISC_IDS, disc_id) != std::end(ACCEPTED_DISC_IDS))
     return {};
-  return "expected disc ID GXQE01,GXQP01, found " + disc_id;
+  return "expected disc ID GXQE01,GXQP01, found " + std::string(disc_id);
+}
+
+std::string CheckExtractedDiscId(const ExtractedGameCheck& check)
+{
+  return CheckDiscId(check.game.value().disc_id);
 }
 }  // namespace Launcher

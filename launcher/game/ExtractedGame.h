@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "Common/Types.h"
@@ -40,7 +41,9 @@ struct ExtractedGameCheck
 ExtractedGameCheck ValidateExtractedGame(const std::filesystem::path& folder,
                                          const ByteProgress& progress = {});
 
-/// Empty when the valid game is the one that we play, else the text that says what was found.
+/// Empty when the disc is a release of the game that we play, else the text that says what it is.
+std::string CheckDiscId(std::string_view disc_id);
+/// The same for a valid game.
 std::string CheckExtractedDiscId(const ExtractedGameCheck& check);
 
 /// Nothing when the path is no regular file or can't be read whole.

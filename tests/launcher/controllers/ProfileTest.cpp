@@ -118,6 +118,8 @@ TEST(ControllerProfile, IsGeneratedAndThenKept)
   EXPECT_THAT(devices, ElementsAre("SDL/0/USB Joystick", "SDL/1/USB Joystick", "SDL/0/Other"));
 
   std::string status;
+  EXPECT_FALSE(EnsureControllerProfile(user.Path(), {}, &settings, &status));
+  EXPECT_EQ(status, "Choose a controller first.");
   ASSERT_TRUE(EnsureControllerProfile(user.Path(), devices, &settings, &status)) << status;
   EXPECT_EQ(settings.controllers, devices);
   EXPECT_TRUE(LoadFrontendSettings(user.Path(), false) == settings);

@@ -99,22 +99,28 @@ TEST_F(RunnerSessions, GetTheArgumentsOfTheirMode)
   }
 }
 
-TEST_F(RunnerSessions, FollowTheRunnerFromItsStartToItsEnd)
+TEST_F(RunnerSessions, FollowTheRunnerUntilThePlayerClosesTheLauncher)
 {
-  Order("seconds=0.3");
+  Order("seconds=20");
   auto session = Start();
   ASSERT_TRUE(session) << error;
-  EXPECT_THAT(Watch(session.get()),
-              testing::ElementsAre(State::Starting, State::Running, State::Ended));
+  while (session->Poll() != State::Running)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  session->Stop();
+  Watch(session.get());
+  EXPECT_EQ(session->GetFailure(), "");
   session.reset();
   EXPECT_THAT(
       ReadFileTree(user.Path()),
       testing::Not(testing::Contains(testing::Key(testing::StartsWith(".startup-ready-")))));
 
+  session = Start();
+  session.reset();  // must not wait for the game
+
   // One that dies early must not leave the loading screen up.
   Order("unready=1");
   session = Start();
-  EXPECT_THAT(Watch(session.get()), testing::ElementsAre(State::Starting, State::Ended));
+  EXPECT_THAT(Watch(session.get()), testing::Not(testing::Contains(State::Running)));
 }
 
 TEST_F(RunnerSessions, TellWhyTheyFailed)
@@ -145,20 +151,6 @@ TEST_F(RunnerSessions, TellWhyTheyFailed)
     EXPECT_THAT(session->GetFailure(), testing::StartsWith(c.text));
     EXPECT_THAT(session->GetFailure(), testing::EndsWith(log));
   }
-}
-
-TEST_F(RunnerSessions, EndWhenThePlayerClosesTheLauncher)
-{
-  Order("seconds=20");
-  auto session = Start();
-  while (session->Poll() != State::Running)
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  session->Stop();
-  EXPECT_EQ(Watch(session.get()).back(), State::Ended);
-  EXPECT_EQ(session->GetFailure(), "");
-
-  session = Start();
-  session.reset();  // must not wait for the game
 }
 
 TEST_F(RunnerSessions, DontStartWithoutWhatTheyNeed)

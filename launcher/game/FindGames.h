@@ -1,0 +1,24 @@
+#pragma once
+
+#include <filesystem>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace Launcher
+{
+struct DiscImage
+{
+  std::filesystem::path path;
+  std::string disc_id;
+};
+
+/// The images of our game that lie directly in one of the folders, each once.
+std::vector<DiscImage> FindDiscImages(std::span<const std::filesystem::path> folders);
+
+/// The folder of the extracted game to start with: the default game, else one that lies in the
+/// user's `games` or beside the launcher. Empty without any; whether it is sound is for
+/// `ValidateExtractedGame` to say.
+std::filesystem::path FindExtractedGame(const std::filesystem::path& user_directory,
+                                        const std::filesystem::path& launcher_folder);
+}  // namespace Launcher
