@@ -1,6 +1,8 @@
 #include "Core/HW/CPU.h"
 
+#include <xmmintrin.h>
 #include <chrono>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -16,7 +18,10 @@
 
 namespace
 {
-/// A guest without memory: each instruction adds one to a counter and to the pc, and takes a cycle.
+constexpr u32 GUEST_SIZE = 0x400;
+
+/// A guest without memory: each instruction adds one to a counter and takes a cycle. After the last
+/// one the first follows again.
 class CountingCore final : public CPUCoreBase
 {
 public:
@@ -34,8 +39,11 @@ public:
       m_system.GetCoreTiming().Advance();
       while (State().downcount > 0)
       {
-        if (m_system.GetPowerPC().CheckBreakPoints())
+        if (State().pc == watched_pc)
+        {
+          m_system.GetCPU().BreakAt(State().pc);
           return;
+        }
         Execute();
         --State().downcount;
       }
@@ -53,13 +61,16 @@ public:
 
   // Plain, so that the thread checker sees every access that a pause doesn't cover.
   u64 count = 0;
+  unsigned int rounding = 0;  // the host's, during the last instruction
+  std::optional<u32> watched_pc;
 
 private:
   PowerPC::PowerPCState& State() { return m_system.GetPowerPC().GetState(); }
   void Execute()
   {
     ++count;
-    State().pc += 4;
+    rounding = _MM_GET_ROUNDING_MODE();
+    State().pc = (State().pc + 4) % GUEST_SIZE;
   }
 
   Core::System& m_system;
@@ -170,6 +181,41 @@ TEST_F(CPUThread, BreaksStepsAndGoesOn)
   WaitForProgress();
 }
 
+TEST_F(CPUThread, PassesABreakPointOnlyOnce)
+{
+  constexpr u32 WATCHED = 0x100;
+  const auto run_until_stop = [this]
+  {
+    const u64 before = Count();
+    m_cpu.SetStepping(false);
+    while (!m_cpu.IsStepping())
+      std::this_thread::yield();
+    return Count() - before;
+  };
+  m_core.watched_pc = WATCHED;
+  EXPECT_EQ(run_until_stop(), WATCHED / 4);
+  EXPECT_EQ(run_until_stop(), GUEST_SIZE / 4);
+
+  // Whoever comes there in another way hasn't been stopped there yet.
+  m_cpu.Step();
+  m_system.GetPowerPC().GetState().pc = WATCHED;
+  EXPECT_EQ(run_until_stop(), 0u);
+}
+
+TEST_F(CPUThread, RoundsAsTheGuestWants)
+{
+  m_system.GetPowerPC().GetState().fpscr = 1;
+  m_cpu.Step();
+  EXPECT_EQ(m_core.rounding, unsigned(_MM_ROUND_TOWARD_ZERO));
+  EXPECT_EQ(_MM_GET_ROUNDING_MODE(), unsigned(_MM_ROUND_NEAREST));
+
+  m_core.rounding = 0;
+  m_cpu.SetStepping(false);
+  WaitForProgress();
+  m_cpu.SetStepping(true);
+  EXPECT_EQ(m_core.rounding, unsigned(_MM_ROUND_TOWARD_ZERO));
+}
+
 TEST_F(CPUThread, TellsWhatAPauseLeavesBehind)
 {
   struct
@@ -233,6 +279,7 @@ TEST_F(CPUThread, RunsSettingCallbacksWhileItWaits)
       [&]
       {
         EXPECT_TRUE(Core::IsCPUThread());
+        EXPECT_EQ(_MM_GET_ROUNDING_MODE(), unsigned(_MM_ROUND_NEAREST));
         ++calls;
         calls.notify_one();
       });
