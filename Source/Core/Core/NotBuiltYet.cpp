@@ -2,6 +2,7 @@
 #include "Core/NotBuilt.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MemoryBreakPoints.h"
 #include "Core/PowerPC/PowerPCState.h"
 
 // What the interpreter calls and nobody has built so far. Whoever builds one deletes it here: the
@@ -117,16 +118,6 @@ WEAK void PowerPC::MMU::HostWriteU32(const Core::CPUThreadGuard&, u32, u32)
   NotBuilt();
 }
 
-WEAK void PowerPC::MMU::RebuildDataBATTable()
-{
-  NotBuilt();
-}
-
-WEAK void PowerPC::MMU::RebuildInstructionBATTable()
-{
-  NotBuilt();
-}
-
 WEAK void PowerPC::MMU::ApplySDR1()
 {
   NotBuilt();
@@ -138,6 +129,11 @@ WEAK void PowerPC::MMU::SegmentRegistersChanged()
 }
 
 WEAK void PowerPC::MMU::InvalidateTLBEntry(u32)
+{
+  NotBuilt();
+}
+
+WEAK bool PowerPC::MemoryBreakPoints::OverlapsRange(u32, u32) const
 {
   NotBuilt();
 }

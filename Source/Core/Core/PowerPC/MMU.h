@@ -166,6 +166,11 @@ public:
   const BatTable& GetDataBATTable() const { return m_data_bat_table; }
 
 private:
+  void RebuildBATTable(BatTable& table, u32 first_spr, u32 second_bats_spr);
+  void FillBATTable(BatTable& table, u32 first_spr);
+  u32 MakePlainBATEntry(u32 logical_address, u32 physical_address) const;
+  void ReparsePageTable();
+
   Core::System& m_system;
   Memory::MemoryManager& m_memory;
   PowerPCManager& m_power_pc;

@@ -3,6 +3,11 @@
 
 namespace PowerPC
 {
+void MMU::ReparsePageTable()
+{
+  NotBuilt();
+}
+
 void MMU::RefreshPageTableMappings()
 {
   NotBuilt();

@@ -1,0 +1,85 @@
+#include "Core/PowerPC/JitInterface.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "Core/Core.h"
+#include "Core/HW/Memmap.h"
+#include "Core/PowerPC/JitCoreBase.h"
+#include "Source/Core/Core/TestMachine.h"
+
+/// Writes down what it is told.
+class ListeningCore final : public JitCoreBase
+{
+public:
+  explicit ListeningCore(std::string& heard) : m_heard(heard) {}
+
+  void Init() override {}
+  void Shutdown() override {}
+  void ClearCache() override { m_heard += "all"; }
+  void Run() override {}
+  void SingleStep() override {}
+  const char* GetName() const override { return "Listening"; }
+  void ClearBlockCache() override { m_heard += "blocks"; }
+  void InvalidateICache(u32 address, u32 size, bool forced) override
+  {
+    m_heard += fmt::format("{:x}+{:x}{}", address, size, forced ? " forced" : "");
+  }
+  void InvalidateICacheLine(u32 address) override { m_heard += fmt::format("line {:x}", address); }
+  bool UsesPageTableMappings() const override { return true; }
+
+private:
+  std::string& m_heard;
+};
+
+class RecompilerInterface : public testing::Test
+{
+protected:
+  void TearDown() override { jit.SetCore(nullptr); }
+
+  TestMachine machine;
+  Core::CPUThreadGuard guard{machine.system};
+  std::string heard;
+  JitInterface& jit = machine.system.GetJitInterface();
+};
+
+TEST_F(RecompilerInterface, PassesOnWhatCodeHasChanged)
+{
+  struct
+  {
+    std::function<void()> call;
+    const char* heard;
+  } const cases[] = {
+      {[&] { jit.ClearCache(guard); }, "all"},
+      {[&] { jit.ClearBlockCache(); }, "blocks"},
+      {[&] { jit.InvalidateICache(0x1004, 8, true); }, "1004+8 forced"},
+      {[&] { jit.InvalidateICacheLines(0x1004, 1); }, "line 1004"},
+      {[&] { jit.InvalidateICacheLines(0x1004, 2); }, "1000+40"},
+      {[&] { jit.InvalidateICacheLines(0x1004, 0x7FFFFFF); }, "1000+ffffffe0"},
+      {[&] { jit.InvalidateICacheLines(0x1004, 0x8000000); }, "1000+ffffffff"},
+      {[&] { jit.InvalidateICacheLines(0x1004, 0); }, "1000+ffffffff"},
+      {[&] { jit.CompileExceptionCheck(1); }, "0+4 forced"},
+  };
+  for (const auto& c : cases)
+    c.call();  // nobody listens
+  EXPECT_FALSE(jit.UsesPageTableMappings());
+
+  jit.SetCore(std::make_unique<ListeningCore>(heard));
+  EXPECT_TRUE(jit.UsesPageTableMappings());
+  for (const auto& c : cases)
+  {
+    heard.clear();
+    c.call();
+    EXPECT_EQ(heard, c.heard);
+  }
+}
+
+TEST_F(RecompilerInterface, FollowsDataTranslationWithTheMemoryBase)
+{
+  jit.SetCore(std::make_unique<ListeningCore>(heard));
+  const Memory::MemoryManager& memory = machine.system.GetMemory();
+  EXPECT_EQ(machine.state.memory_base, memory.GetPhysicalBase());
+  machine.state.msr = PowerPC::MSR_DR;
+  machine.system.GetPowerPC().OnMsrChanged();
+  EXPECT_EQ(machine.state.memory_base, memory.GetLogicalBase());
+}
