@@ -1,7 +1,6 @@
 #include "Common/FloatUtil.h"
 
 #include <xmmintrin.h>
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -141,14 +140,13 @@ double EstimateReciprocal(double value)
   const int exponent = int(magnitude >> FRACTION_BITS) - BIAS;
   if (exponent >= 126)
     return std::bit_cast<double>(sign);
-  constexpr double LARGEST = std::numeric_limits<float>::max();
-  double estimate = LARGEST;
+  double estimate = std::numeric_limits<float>::max();
   if (exponent >= -128)
   {
     const u64 fraction = magnitude & FRACTION;
-    // The segments hold 2/x. Just above 2^-128 the line passes the largest single.
-    estimate = std::min(LARGEST, Interpolate(RECIPROCAL_SEGMENTS[fraction >> (FRACTION_BITS - 5)],
-                                             fraction, 5, -exponent - 1));
+    // The segments hold 2/x.
+    estimate = Interpolate(RECIPROCAL_SEGMENTS[fraction >> (FRACTION_BITS - 5)], fraction, 5,
+                           -exponent - 1);
   }
   return std::bit_cast<double>(std::bit_cast<u64>(estimate) | sign);
 }

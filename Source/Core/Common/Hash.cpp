@@ -25,12 +25,11 @@ u32 HashRotateXor(const u8* data, std::size_t size)
 
 namespace
 {
-constexpr u64 MULTIPLIER = 0x9E3779B97F4A7C15;
-
+/// A word is spread before it meets the hash, so that no change of the next word makes up for a
+/// change of this one but by chance.
 u64 Mix(u64 hash, u64 word)
 {
-  // The rotation carries high bits down, where the next product spreads them again.
-  return std::rotl((hash ^ word) * MULTIPLIER, 29);
+  return std::rotl(hash + word * 0x9E3779B97F4A7C15, 31) * 0xD6E8FEB86659FD93;
 }
 }  // namespace
 

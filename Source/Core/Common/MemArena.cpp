@@ -75,7 +75,6 @@ bool MemArena::IsInReservedRange(const void* address, std::size_t size) const
 
 void* MemArena::MapViewAt(u64 offset, std::size_t size, void* address, bool writeable)
 {
-  size = RoundUpToPage(size);
   // A fixed mapping replaces whatever lies at its address.
   if (!IsInReservedRange(address, size) || !Fits(offset, size, m_segment_size))
     return nullptr;
@@ -92,7 +91,6 @@ void* MemArena::MapViewAt(u64 offset, std::size_t size, void* address, bool writ
 
 void MemArena::UnmapViewAt(void* view, std::size_t size)
 {
-  size = RoundUpToPage(size);
   if (!IsInReservedRange(view, size))
     return;
   // Not munmap: another allocation could move into the hole, and the next view overwrite it.
@@ -107,8 +105,9 @@ void MemArena::UnmapViewAt(void* view, std::size_t size)
 
 bool MemArena::SetViewWritable(void* view, std::size_t size, bool writeable)
 {
-  if (IsInReservedRange(view, size) &&
-      mprotect(view, size, PROT_READ | (writeable ? PROT_WRITE : 0)) == 0)
+  if (!IsInReservedRange(view, size))
+    return false;
+  if (mprotect(view, size, PROT_READ | (writeable ? PROT_WRITE : 0)) == 0)
     return true;
   ShowWarning(LogType::Alert, "VirtualProtect failed: {}", std::strerror(errno));
   return false;

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 
 #include <spng.h>
@@ -67,7 +68,10 @@ bool Save(const std::string& path, PNGFormat format, u32 width, u32 height, int 
     return true;
   LogError(LogType::Video, "Cannot write {}: {}", path,
            error ? spng_strerror(error) : std::strerror(errno));
-  std::remove(path.c_str());
+  // No half an image is left behind; a device that was written to is.
+  std::error_code ignored;
+  if (std::filesystem::is_regular_file(path, ignored))
+    std::filesystem::remove(path, ignored);
   return false;
 }
 }  // namespace
