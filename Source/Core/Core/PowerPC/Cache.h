@@ -42,33 +42,48 @@ public:
   void Store(Memory::MemoryManager& memory, u32 address);
 
 protected:
+  static constexpr u32 OFFSET_MASK = LINE_SIZE - 1;
+  static u32 GetSet(u32 address) { return address / LINE_SIZE % SETS; }
+
+  /// The way that holds the address's line, or `NOT_CACHED`. Null where the cache has no place.
+  u8* FindWay(u32 address);
+  void Touch(u32 set, u8 way);
+  u8 TakeLine(Memory::MemoryManager& memory, u32 address, bool locked);
+  void Drop(u32 set, u8 way);
+
   std::array<std::array<std::array<u8, LINE_SIZE>, WAYS>, SETS> m_data{};
   std::array<std::array<u32, WAYS>, SETS> m_tags{};  // physical address of the line
   std::array<u8, SETS> m_plru{};                     // tree of the least recently used way
   std::array<u8, SETS> m_valid{};                    // a bit for each way
   std::array<u8, SETS> m_modified{};                 // a bit for each way
 
-  // From a line's place in its memory region to the way that holds it.
-  std::vector<u8> m_ram_ways, m_extra_ram_ways, m_fake_vmem_ways;
+  // From a line's place in its memory region to the way that holds it. Other memory isn't cached.
+  std::vector<u8> m_ram_ways, m_extra_ram_ways;
+
+private:
+  template <typename Transfer>
+  void ForEachLine(Memory::MemoryManager& memory, u32 address, u32 length, bool locked,
+                   Transfer transfer);
+  void WriteBack(Memory::MemoryManager& memory, u32 set, u8 way);
 };
 
 class InstructionCache : public Cache
 {
 public:
   InstructionCache() = default;
-  ~InstructionCache();
   InstructionCache(const InstructionCache&) = delete;
   InstructionCache& operator=(const InstructionCache&) = delete;
 
-  void Init(const Memory::MemoryManager& memory);
   void Reset(JitInterface& jit_interface);
   u32 ReadWord(Memory::MemoryManager& memory, const PowerPCState& state, u32 address);
   /// Drops the whole set that the address belongs to.
   void Invalidate(Memory::MemoryManager& memory, JitInterface& jit_interface, u32 address);
 
 private:
-  u64 m_config_callback = 0;
-  bool m_config_callback_registered = false;
-  bool m_disabled = false;  // every fetch reads memory
+  static constexpr u32 NO_LINE = 0xFFFFFFFF;
+
+  // Programs mostly fetch from the line they fetched from before.
+  u32 m_last_line = NO_LINE;
+  const u8* m_last_data = nullptr;
 };
 }  // namespace PowerPC

@@ -4,11 +4,14 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "Common/Swap.h"
 #include "Common/Types.h"
 
+struct WriteObserver;
 namespace Core
 {
 class CPUThreadGuard;
@@ -21,6 +24,7 @@ class MemoryManager;
 
 namespace PowerPC
 {
+class MemoryBreakPoints;
 class PowerPCManager;
 struct PowerPCState;
 
@@ -98,18 +102,24 @@ public:
   MMU(Core::System& system, Memory::MemoryManager& memory, PowerPCManager& power_pc);
   ~MMU();
 
-  // The guest's accesses. They may raise exceptions, reach the hardware and stop the CPU.
-  u8 ReadU8(u32 address);
-  u16 ReadU16(u32 address);
-  u32 ReadU32(u32 address);
-  u64 ReadU64(u32 address);
-  void WriteU8(u32 value, u32 address);
-  void WriteU16(u32 value, u32 address);
-  void WriteU32(u32 value, u32 address);
-  void WriteU64(u64 value, u32 address);
-  void WriteU16Swapped(u32 value, u32 address);
-  void WriteU32Swapped(u32 value, u32 address);
-  void WriteU64Swapped(u64 value, u32 address);
+  // The guest's accesses, of u8, u16, u32 and u64. They may raise exceptions, reach the hardware
+  // and stop the CPU; the caller tells by the pending exceptions. A failed read gives 0.
+  template <typename T>
+  T Read(u32 address);
+  template <typename T>
+  void Write(T value, u32 address);
+
+  u8 ReadU8(u32 address) { return Read<u8>(address); }
+  u16 ReadU16(u32 address) { return Read<u16>(address); }
+  u32 ReadU32(u32 address) { return Read<u32>(address); }
+  u64 ReadU64(u32 address) { return Read<u64>(address); }
+  void WriteU8(u32 value, u32 address) { Write(u8(value), address); }
+  void WriteU16(u32 value, u32 address) { Write(u16(value), address); }
+  void WriteU32(u32 value, u32 address) { Write(value, address); }
+  void WriteU64(u64 value, u32 address) { Write(value, address); }
+  void WriteU16Swapped(u32 value, u32 address) { Write(Common::SwapBytes(u16(value)), address); }
+  void WriteU32Swapped(u32 value, u32 address) { Write(Common::SwapBytes(value), address); }
+  void WriteU64Swapped(u64 value, u32 address) { Write(Common::SwapBytes(value), address); }
 
   /// Raises an ISI on a fault.
   u32 FetchInstruction(u32 address);
@@ -124,10 +134,12 @@ public:
   void CopyLockedCacheToMemory(u32 memory_address, u32 l1_address, u32 block_count);
 
   // A debugger's accesses: no exceptions, no memory checks, no hardware. Faults read as 0.
-  u8 HostReadU8(const Core::CPUThreadGuard& guard, u32 address);
-  u16 HostReadU16(const Core::CPUThreadGuard& guard, u32 address);
-  u32 HostReadU32(const Core::CPUThreadGuard& guard, u32 address);
-  u64 HostReadU64(const Core::CPUThreadGuard& guard, u32 address);
+  template <typename T>
+  T HostRead(const Core::CPUThreadGuard& guard, u32 address);
+  u8 HostReadU8(const Core::CPUThreadGuard& guard, u32 a) { return HostRead<u8>(guard, a); }
+  u16 HostReadU16(const Core::CPUThreadGuard& guard, u32 a) { return HostRead<u16>(guard, a); }
+  u32 HostReadU32(const Core::CPUThreadGuard& guard, u32 a) { return HostRead<u32>(guard, a); }
+  u64 HostReadU64(const Core::CPUThreadGuard& guard, u32 a) { return HostRead<u64>(guard, a); }
   u32 HostReadInstruction(const Core::CPUThreadGuard& guard, u32 address);
   void HostWriteU8(const Core::CPUThreadGuard& guard, u32 value, u32 address);
   void HostWriteU16(const Core::CPUThreadGuard& guard, u32 value, u32 address);
@@ -152,6 +164,10 @@ public:
   /// Brings the host's views of pages up to date with the guest's page table.
   void RefreshPageTableMappings();
 
+  /// Through the BATs, else through the page table. Whether the MSR has translation on is the
+  /// caller's question.
+  template <TranslationFlag flag>
+  TranslationOutcome Translate(u32 address);
   TranslationOutcome TranslateForDataPeek(u32 address);
   TranslationOutcome TranslateForDataWrite(u32 address);
   TranslationOutcome TranslateForFetch(u32 address);
@@ -166,15 +182,69 @@ public:
   const BatTable& GetDataBATTable() const { return m_data_bat_table; }
 
 private:
-  void RebuildBATTable(BatTable& table, u32 first_spr, u32 second_bats_spr);
+  /// Who accesses memory. A debugger never reaches the hardware, and leaves the caches' lines as
+  /// they are.
+  enum class Requester
+  {
+    Guest,
+    Host,
+  };
+
+  /// Where a physical address stands, outside the hardware's range.
+  struct Place
+  {
+    u8* data = nullptr;
+    u32 offset = 0;
+    bool cacheable = false;
+    u32 cached_address = 0;
+    const WriteObserver* observer = nullptr;
+  };
+
+  // Translation.
   void FillBATTable(BatTable& table, u32 first_spr);
-  u32 MakePlainBATEntry(u32 logical_address, u32 physical_address) const;
+  void FillFakeVMEMBATs(BatTable& table, u32 start);
+  void RebuildBATTable(BatTable& table, u32 first_spr, u32 first_spr_of_second_set);
+  template <TranslationFlag flag>
+  TranslationOutcome WalkPageTable(u32 address);
+  template <TranslationFlag flag>
+  u32 UpdatePageTableEntry(u32 address, u32 entry_address, u32 priority, u32 pte1, u32 pte2);
+  void RaiseDataStorageFault(u32 address, bool write);
+
+  // Accesses, from the outermost layer to the innermost.
+  template <typename T>
+  u8* FindPlainRAM(u32 address) const;
+  template <typename T>
+  T ReadTranslated(u32 address);
+  void WriteTranslated(Requester requester, u32 address, u32 value, u32 size);
+  template <Requester requester, typename T>
+  T ReadPhysical(u32 address, bool uncached = false);
+  void WritePhysical(Requester requester, u32 address, u32 value, u32 size, bool uncached = false);
+  void WriteUncachedUnits(Requester requester, u32 address, u32 value, u32 size);
+  template <typename T>
+  T ReadHardware(u32 address);
+  bool WriteHardware(u32 address, u32 value, u32 size);
+  u32 PeekFrameBuffer(u32 address);
+  void PokeFrameBuffer(u32 value, u32 address);
+  Place FindPlace(u32 physical_address) const;
+  void ReportUnresolved(bool write, u32 address);
+  bool IsStoppedByMemoryCheck(u32 address, u64 value, bool write, u32 size);
+  void BreakOnPanic();
+  std::optional<u32> TranslateCacheBlock(u32 address, bool raise_fault);
+
+  // The host's views of pages.
+  template <typename Function>
+  void ForEachPageOfEntry(u32 pte1, u32 offset, Function function) const;
+  void MapPageTableEntry(u32 pte1, u32 pte2, u32 offset);
+  void ForgetPageTableEntry(std::span<const u8> table, u32 offset, bool* second_pass);
+  void UpdatePageTableMappings(std::span<const u8> table);
   void ReparsePageTable();
+  void DropPageTableMappings();
 
   Core::System& m_system;
   Memory::MemoryManager& m_memory;
   PowerPCManager& m_power_pc;
   PowerPCState& m_state;
+  MemoryBreakPoints& m_memory_checks;
 
   // The host's views of pages. The copy of the guest's page table tells what has changed.
   std::vector<u8> m_page_table, m_spare_page_table;

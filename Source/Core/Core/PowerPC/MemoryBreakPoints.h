@@ -65,6 +65,8 @@ public:
   MemoryBreakPoint* GetMemoryBreakPoint(u32 address, std::size_t size = 1);
   /// Looks at the whole aligned block of `length`, a power of two, that holds the address.
   bool OverlapsRange(u32 address, u32 length) const;
+  /// Counts and logs an access's hits. Returns whether one of them must stop the CPU.
+  bool IsStopping(u64 value, u32 address, bool write, u32 size, u32 pc);
 
   PendingUpdate Add(MemoryBreakPoint check);
   PendingUpdate Remove(u32 start_address);

@@ -1,0 +1,25 @@
+#include "VideoCommon/EFBInterface.h"
+
+#include "Common/Alert.h"
+#include "Core/System.h"
+#include "VideoCommon/PixelEngine.h"
+
+u32 EFBInterfaceBase::PeekColor(u16 x, u16 y)
+{
+  if (x >= WIDTH || y >= HEIGHT)
+    return 0;
+  const u32 color = PeekColorInternal(x, y);
+  const u32 mode = Core::System::GetInstance().GetPixelEngine().m_alpha_read & 3;
+  if (mode == 2)
+    return color;
+  if (mode == 1)
+    return color | 0xFF000000;
+  if (mode != 0)
+    Common::ShowWarning(LogType::Video, "Invalid PE alpha read mode: {}", mode);
+  return color & 0x00FFFFFF;
+}
+
+u32 EFBInterfaceBase::PeekDepth(u16 x, u16 y)
+{
+  return x < WIDTH && y < HEIGHT ? PeekDepthInternal(x, y) : 0;
+}

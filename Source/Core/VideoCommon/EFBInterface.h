@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "Common/Types.h"
+
+/// The CPU's window into the embedded frame buffer, one pixel at a time. A video backend brings the
+/// implementation; coordinates are those of the emulated buffer.
+class EFBInterfaceBase
+{
+public:
+  static constexpr u16 WIDTH = 640;
+  static constexpr u16 HEIGHT = 528;
+
+  virtual ~EFBInterfaceBase() = default;
+
+  virtual void PokeColor(u16 x, u16 y, u32 color) = 0;  // 0xAARRGGBB
+  virtual void PokeDepth(u16 x, u16 y, u32 depth) = 0;  // 24 bits
+
+  /// With the alpha that the pixel engine's read mode says. 0 outside the buffer.
+  u32 PeekColor(u16 x, u16 y);
+  u32 PeekDepth(u16 x, u16 y);
+
+private:
+  virtual u32 PeekColorInternal(u16 x, u16 y) = 0;
+  virtual u32 PeekDepthInternal(u16 x, u16 y) = 0;
+};
+
+/// Null while no video backend runs.
+inline std::unique_ptr<EFBInterfaceBase> g_efb_interface;

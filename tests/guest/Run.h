@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "Common/Types.h"
+#include "guest/Program.h"
+
+class CPUCoreBase;
+
+namespace Guest
+{
+/// How the program's addresses become memory. It must not notice.
+enum class MachineKind : u8
+{
+  Real,    // no translation
+  Bat,     // through one block each for instructions and data
+  Paged,   // through a hashed page table that scatters the pages
+  Cached,  // the same, with the data cache modelled
+};
+std::optional<MachineKind> ParseMachineKind(std::string_view name);
+
+struct RunOptions
+{
+  MachineKind machine = MachineKind::Bat;
+  CPUCoreBase* cpu_core = nullptr;  // null: the interpreter
+  /// Gets what the guest writes to its output, on the CPU thread.
+  std::function<void(std::string_view)> write;
+};
+
+struct RunResult
+{
+  int exit_code = 0;
+  std::string crash;  // what ended the program when it did not end itself
+  u64 ticks = 0;
+  double seconds = 0;
+};
+
+/// Starts a machine, runs the program to its end and stops the machine.
+RunResult Run(const Program& program, const RunOptions& options);
+}  // namespace Guest
