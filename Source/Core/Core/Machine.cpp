@@ -8,10 +8,12 @@
 #include "Core/CoreTiming.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/DSP.h"
+#include "Core/HW/DVD/DVDThread.h"
 #include "Core/HW/GPFifo.h"
 #include "Core/HW/Memmap.h"
 #include "Core/HW/ProcessorInterface.h"
 #include "Core/HW/TimerUnit.h"
+#include "Core/IOS/Kernel.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
@@ -57,6 +59,8 @@ void TakeDown(System& system)
 {
   const ActingAsCPUThread acting;
   s_cpu_core->Shutdown();
+  system.GetDVDThread().Stop();
+  system.SetIOS(nullptr);  // takes its events out of the timing
   system.GetCoreTiming().ClearEventTypes();
   system.GetPowerPC().Shutdown();
   system.GetDSP().Shutdown();
