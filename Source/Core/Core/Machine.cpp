@@ -37,8 +37,6 @@ public:
   ActingAsCPUThread& operator=(const ActingAsCPUThread&) = delete;
 };
 
-CPUCoreBase* s_cpu_core = nullptr;  // of the machine that is up
-
 void InitProcessor(System& system)
 {
   PowerPC::PowerPCManager& power_pc = system.GetPowerPC();
@@ -55,13 +53,14 @@ void InitProcessor(System& system)
 }
 
 /// What is left to do without a CPU thread.
-void TakeDown(System& system)
+void TakeDown(System& system, CPUCoreBase& core)
 {
   const ActingAsCPUThread acting;
-  s_cpu_core->Shutdown();
+  core.Shutdown();
   system.GetDVDThread().Stop();
   system.SetIOS(nullptr);  // takes its events out of the timing
   system.GetCoreTiming().ClearEventTypes();
+  system.GetMMU().Shutdown();
   system.GetPowerPC().Shutdown();
   system.GetDSP().Shutdown();
   system.GetMemory().Shutdown();
@@ -78,7 +77,7 @@ bool StartMachine(System& system, const MachineOptions& options)
   system.SetMMUMode(options.mmu);
   system.SetPauseOnPanicMode(options.pause_on_panic);
 
-  s_cpu_core = options.cpu_core ? options.cpu_core : &system.GetInterpreter();
+  CPUCoreBase& core = options.cpu_core ? *options.cpu_core : system.GetInterpreter();
   {
     const ActingAsCPUThread acting;
     if (!system.GetMemory().Init())
@@ -93,16 +92,16 @@ bool StartMachine(System& system, const MachineOptions& options)
     system.GetGPFifo().Init();
     system.GetDSP().Init();
     InitProcessor(system);
-    s_cpu_core->Init();
+    core.Init();
   }
   try
   {
-    system.GetCPU().Start(*s_cpu_core);
+    system.GetCPU().Start(core);
   }
   catch (const std::system_error& error)
   {
     LogError(LogType::PowerPC, "can't start the CPU thread: {}", error.what());
-    TakeDown(system);
+    TakeDown(system, core);
     return false;
   }
   SetState(State::Running);
@@ -115,6 +114,6 @@ void StopMachine(System& system)
     return;
   SetState(State::Stopping);
   system.GetCPU().Stop();
-  TakeDown(system);
+  TakeDown(system, system.GetCPU().GetCore());
 }
 }  // namespace Core

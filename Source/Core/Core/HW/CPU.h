@@ -38,6 +38,9 @@ public:
   /// Waits for the CPU thread's end, and for whoever has paused it before. Any other thread.
   void Stop();
 
+  /// The one that was last started.
+  CPUCoreBase& GetCore() const { return *m_core; }
+
   /// May be read by any thread without a lock.
   State GetState() const { return m_state.load(std::memory_order_relaxed); }
   bool IsStepping() const { return GetState() == State::Stepping; }

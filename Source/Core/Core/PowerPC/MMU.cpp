@@ -79,6 +79,18 @@ MMU::MMU(Core::System& system, Memory::MemoryManager& memory, PowerPCManager& po
 
 MMU::~MMU() = default;
 
+void MMU::Shutdown()
+{
+  m_page_table.clear();
+  m_spare_page_table.clear();
+  m_page_mappings.clear();
+  m_pages_to_unmap.clear();
+  m_readonly_pages_to_map.clear();
+  m_writeable_pages_to_map.clear();
+  m_instruction_bat_table.fill(0);
+  m_data_bat_table.fill(0);
+}
+
 void MMU::FillBATTable(BatTable& table, u32 first_spr)
 {
   for (u32 spr = first_spr; spr < first_spr + 8; spr += 2)

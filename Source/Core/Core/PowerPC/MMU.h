@@ -102,6 +102,9 @@ public:
   MMU(Core::System& system, Memory::MemoryManager& memory, PowerPCManager& power_pc);
   ~MMU();
 
+  /// Forgets the guest's translation, for the machine's stop.
+  void Shutdown();
+
   // The guest's accesses, of u8, u16, u32 and u64. They may raise exceptions, reach the hardware
   // and stop the CPU; the caller tells by the pending exceptions. A failed read gives 0.
   template <typename T>
