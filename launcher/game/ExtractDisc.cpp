@@ -162,7 +162,8 @@ private:
   fs::path FindOrExtractIn(const fs::path& folder)
   {
     const fs::path target = folder / m_volume->GetGameID();
-    m_progress->Begin("Checking " + target.string());
+    if (fs::exists(target))
+      m_progress->Begin("Checking " + target.string());
     const ExtractedGameCheck check = Validate(target);
     if (check.IsValid() && CheckExtractedDiscId(check).empty())
     {
@@ -220,6 +221,11 @@ private:
 };
 }  // namespace
 
+ExtractionProgress::ExtractionProgress(std::function<void(const State&)> on_change)
+    : m_on_change(std::move(on_change))
+{
+}
+
 ExtractionProgress::State ExtractionProgress::Get() const
 {
   const std::lock_guard lock(m_mutex);
@@ -240,16 +246,21 @@ bool ExtractionProgress::IsCancelled() const
 
 void ExtractionProgress::Begin(std::string text)
 {
-  const std::lock_guard lock(m_mutex);
-  m_state = {std::move(text), 0, 0};
+  Set({std::move(text), 0, 0});
 }
 
 bool ExtractionProgress::Advance(u64 done, u64 total)
 {
+  Set({m_state.text, done, total});
+  return !IsCancelled();
+}
+
+void ExtractionProgress::Set(State state)
+{
+  if (m_on_change)
+    m_on_change(state);
   const std::lock_guard lock(m_mutex);
-  m_state.done = done;
-  m_state.total = total;
-  return !m_cancelled;
+  m_state = std::move(state);
 }
 
 ExtractedGameCheck ExtractDisc(const fs::path& image, const fs::path& user_directory,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <string>
 
@@ -20,6 +21,9 @@ public:
     u64 total = 0;     // 0 while nobody knows
   };
 
+  /// `on_change` is told each change, on the thread that extracts.
+  explicit ExtractionProgress(std::function<void(const State&)> on_change = {});
+
   State Get() const;
   void Cancel();
   bool IsCancelled() const;
@@ -29,7 +33,10 @@ public:
   bool Advance(u64 done, u64 total);
 
 private:
-  mutable std::mutex m_mutex;  // guards all below
+  void Set(State state);
+
+  std::function<void(const State&)> m_on_change;
+  mutable std::mutex m_mutex;  // guards all below; only the thread that extracts writes the state
   State m_state;
   bool m_cancelled = false;
 };

@@ -4,6 +4,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <deque>
 #include <filesystem>
 #include <memory>
@@ -11,6 +12,7 @@
 #include <utility>
 
 #include <fcntl.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -87,6 +89,20 @@ bool SetUserDirectory(std::string directory)
 const std::string& LookUpUserPath(UserPathIndex index)
 {
   return GetUserPaths()[std::size_t(index)];
+}
+
+std::string FindUserDataFolder()
+{
+  const char* data = std::getenv("XDG_DATA_HOME");
+  if (data && *data == '/')
+    return data;
+  const char* home = std::getenv("HOME");
+  if (!home || *home == '\0')
+  {
+    const passwd* user = getpwuid(getuid());
+    home = user ? user->pw_dir : "";
+  }
+  return std::string(home) + "/.local/share";
 }
 
 const std::string& GetSysFolder()

@@ -39,6 +39,9 @@ constexpr std::size_t USER_PATH_COUNT = 71;
 bool SetUserDirectory(std::string directory);
 const std::string& LookUpUserPath(UserPathIndex index);
 
+/// Where the user's programs keep their data: each has a folder of its own in it.
+std::string FindUserDataFolder();
+
 /// The system data folder beside the executable; ends with "/".
 const std::string& GetSysFolder();
 
