@@ -74,6 +74,36 @@ TEST_F(RecompilerInterface, PassesOnWhatCodeHasChanged)
   }
 }
 
+// Disabled until the MMU reads instructions for the host.
+TEST_F(RecompilerInterface, DISABLED_ChecksForExceptionsAfterStoresToTheGatherPipe)
+{
+  jit.SetCore(std::make_unique<ListeningCore>(heard));
+  const struct
+  {
+    const char* instruction;
+    u32 word;
+    bool checked;
+  } cases[] = {
+      {"stw r0, 0(r3)", 0x90030000, true},    {"stfd f0, 0(r3)", 0xD8030000, true},
+      {"psq_st f0, 0(r3)", 0xF0030000, true}, {"lwz r0, 0(r3)", 0x80030000, false},
+      {"mtspr WPAR, r3", 0x7C79E3A6, false},
+  };
+  u32& pc = machine.state.pc;
+  pc = 0x3000;
+  for (const auto& c : cases)
+  {
+    SCOPED_TRACE(c.instruction);
+    machine.system.GetMemory().WriteU32(c.word, pc);
+    heard.clear();
+    jit.CompileExceptionCheck(JitInterface::CHECK_AFTER_GATHER_PIPE_WRITE);
+    EXPECT_EQ(heard, c.checked ? fmt::format("{:x}+4 forced", pc) : "");
+    heard.clear();
+    jit.CompileExceptionCheck(JitInterface::CHECK_AFTER_GATHER_PIPE_WRITE);
+    EXPECT_EQ(heard, "");
+    pc += 4;
+  }
+}
+
 TEST_F(RecompilerInterface, FollowsDataTranslationWithTheMemoryBase)
 {
   jit.SetCore(std::make_unique<ListeningCore>(heard));
