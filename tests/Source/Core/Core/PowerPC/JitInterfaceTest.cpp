@@ -74,8 +74,7 @@ TEST_F(RecompilerInterface, PassesOnWhatCodeHasChanged)
   }
 }
 
-// Disabled until the MMU reads instructions for the host.
-TEST_F(RecompilerInterface, DISABLED_ChecksForExceptionsAfterStoresToTheGatherPipe)
+TEST_F(RecompilerInterface, ChecksForExceptionsAfterStoresToTheGatherPipe)
 {
   jit.SetCore(std::make_unique<ListeningCore>(heard));
   const struct
