@@ -131,6 +131,7 @@ private:
   bool RefuseMisaligned(u32 address);
   bool RefuseLittleEndian(u32 address);
   bool RefuseExternalControl(u32 address);
+  bool RefuseQuantizedAccess();
 
   // Branches
   bool CountDown(PowerPC::Instruction inst);
@@ -168,6 +169,12 @@ private:
   bool Store(PowerPC::Instruction inst, u32 address);
   template <typename T>
   void StoreAndUpdate(PowerPC::Instruction inst, u32 address);
+  bool LoadSingle(PowerPC::Instruction inst, u32 address);
+  bool LoadDouble(PowerPC::Instruction inst, u32 address);
+  bool StoreSingle(PowerPC::Instruction inst, u32 address);
+  bool StoreDouble(PowerPC::Instruction inst, u32 address);
+  bool LoadQuantized(PowerPC::Instruction inst, u32 address, u32 gqr, bool single);
+  bool StoreQuantized(PowerPC::Instruction inst, u32 address, u32 gqr, bool single);
   bool LoadStringBytes(u32 address, u32 count, u32 first_register);
   void StoreStringBytes(u32 address, u32 count, u32 first_register);
   void ReportInterruptedTransfer(const char* text);

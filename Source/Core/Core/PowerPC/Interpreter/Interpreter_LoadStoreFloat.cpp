@@ -1,87 +1,149 @@
-#include "Core/NotBuilt.h"
+#include "Core/PowerPC/Interpreter/FloatingPoint.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
+#include "Core/PowerPC/MMU.h"
 
-void Interpreter::lfs(Interpreter&, PowerPC::Instruction)
+using namespace PowerPC;
+
+// Each returns whether the access has happened, so that the update forms may write their address.
+
+bool Interpreter::LoadSingle(Instruction inst, u32 address)
 {
-  NotBuilt();
+  if (RefuseMisaligned(address))
+    return false;
+  const u32 single = m_mmu.Read<u32>(address);
+  if (AccessFailed())
+    return false;
+  const u64 value = ConvertSingleBitsToDouble(single);
+  m_state.ps[inst.FD] = {value, value};
+  return true;
 }
 
-void Interpreter::lfsu(Interpreter&, PowerPC::Instruction)
+bool Interpreter::LoadDouble(Instruction inst, u32 address)
 {
-  NotBuilt();
+  if (RefuseMisaligned(address))
+    return false;
+  const u64 value = m_mmu.Read<u64>(address);
+  if (AccessFailed())
+    return false;
+  m_state.ps[inst.FD].ps0 = value;
+  return true;
 }
 
-void Interpreter::lfsx(Interpreter&, PowerPC::Instruction)
+bool Interpreter::StoreSingle(Instruction inst, u32 address)
 {
-  NotBuilt();
+  if (RefuseMisaligned(address))
+    return false;
+  m_mmu.Write<u32>(ConvertDoubleToSingleBits(m_state.ps[inst.FS].ps0), address);
+  return !AccessFailed();
 }
 
-void Interpreter::lfsux(Interpreter&, PowerPC::Instruction)
+bool Interpreter::StoreDouble(Instruction inst, u32 address)
 {
-  NotBuilt();
+  if (RefuseMisaligned(address))
+    return false;
+  m_mmu.Write<u64>(m_state.ps[inst.FS].ps0, address);
+  return !AccessFailed();
 }
 
-void Interpreter::lfd(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfs(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadSingle(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::lfdu(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfsx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadSingle(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::lfdx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfsu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
+  if (cpu.LoadSingle(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::lfdux(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfsux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetIndexedUpdateAddress(inst);
+  if (cpu.LoadSingle(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::stfs(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfd(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadDouble(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::stfsu(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfdx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.LoadDouble(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::stfsx(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfdu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
+  if (cpu.LoadDouble(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::stfsux(Interpreter&, PowerPC::Instruction)
+void Interpreter::lfdux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetIndexedUpdateAddress(inst);
+  if (cpu.LoadDouble(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::stfd(Interpreter&, PowerPC::Instruction)
+void Interpreter::stfs(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreSingle(inst, cpu.GetDisplacedAddress(inst));
 }
 
-void Interpreter::stfdu(Interpreter&, PowerPC::Instruction)
+void Interpreter::stfsx(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreSingle(inst, cpu.GetIndexedAddress(inst));
 }
 
-void Interpreter::stfdx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stfsu(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
+  if (cpu.StoreSingle(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::stfdux(Interpreter&, PowerPC::Instruction)
+void Interpreter::stfsux(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  const u32 address = cpu.GetIndexedUpdateAddress(inst);
+  if (cpu.StoreSingle(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
 }
 
-void Interpreter::stfiwx(Interpreter&, PowerPC::Instruction)
+void Interpreter::stfd(Interpreter& cpu, Instruction inst)
 {
-  NotBuilt();
+  cpu.StoreDouble(inst, cpu.GetDisplacedAddress(inst));
+}
+
+void Interpreter::stfdx(Interpreter& cpu, Instruction inst)
+{
+  cpu.StoreDouble(inst, cpu.GetIndexedAddress(inst));
+}
+
+void Interpreter::stfdu(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
+  if (cpu.StoreDouble(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
+}
+
+void Interpreter::stfdux(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetIndexedUpdateAddress(inst);
+  if (cpu.StoreDouble(inst, address))
+    cpu.m_state.gpr[inst.RA] = address;
+}
+
+void Interpreter::stfiwx(Interpreter& cpu, Instruction inst)
+{
+  const u32 address = cpu.GetIndexedAddress(inst);
+  if (!cpu.RefuseMisaligned(address))
+    cpu.m_mmu.Write<u32>(u32(cpu.m_state.ps[inst.FS].ps0), address);
 }
