@@ -212,6 +212,8 @@ void WriteMemoryBody(Writer& code, const Case& c)
 
 void WriteFloatBody(Writer& code, const Case& c)
 {
+  code.Add(6, 0, 0);
+  code.MoveToCr(6);
   code.LoadDouble(1, 18, 0);
   code.LoadDouble(5, 14, 20);  // its low word is the mode
   code.MoveToFpscr(5);
@@ -225,12 +227,140 @@ void WriteFloatBody(Writer& code, const Case& c)
   code.StoreWord(6, 15, 8);  // over the high word, which says nothing
 }
 
-/// Takes out what the emulated processor does differently from the one that qemu-ppc models.
-void TakeOutDifferences(const Case& c, const std::vector<u32>& operands, u32* record)
+/// One run of an instruction: what went in and what came out.
+struct Run
 {
-  (void)c;
-  (void)operands;
-  (void)record;
+  const Case& instruction;
+  const std::vector<u32>& operands;
+  u32* record;
+
+  bool Is(std::string_view mnemonic) const
+  {
+    return instruction.text.find(mnemonic) != std::string::npos;
+  }
+  bool IsFloat() const { return instruction.kind >= Kind::Double; }
+  double GetDouble(std::size_t index) const
+  {
+    return std::bit_cast<double>(u64(operands[2 * index]) << 32 | operands[2 * index + 1]);
+  }
+  double GetResult() const { return std::bit_cast<double>(u64(record[0]) << 32 | record[1]); }
+
+  u32& Cr() const { return record[2]; }
+  u32& Fpscr() const { return record[3]; }
+  void ForgetCR1() const { Cr() &= 0xF0FFFFFF; }
+};
+
+constexpr u32 FPSCR_FX = 0x80000000, FPSCR_VX = 0x20000000;
+constexpr u32 FPSCR_INEXACT = 0x1A000000;  // overflow, underflow, inexact
+constexpr u32 FPSCR_OX_UX = 0x18000000, FPSCR_ZX = 0x04000000, FPSCR_FR = 0x00040000;
+constexpr u32 FPSCR_FR_FI = 0x00060000, FPSCR_VXIMZ = 0x00100000, FPSCR_VXSNAN = 0x01000000;
+constexpr u32 FPSCR_CLASS = 0x0001F000, FPSCR_CLASS_C = 0x00010000, FPSCR_NI = 4;
+constexpr u32 FPSCR_EXCEPTIONS = 0x1FF80700;
+
+/// What the emulated processor does differently from the one that qemu-ppc models.
+struct Difference
+{
+  const char* what;
+  bool (*applies)(const Run& run);
+  void (*take_out)(const Run& run);
+};
+
+constexpr Difference DIFFERENCES[] = {
+    {"quotients that don't exist are undefined",
+     [](const Run& run)
+     {
+       return run.Is("divw") &&
+              (run.operands[2] == 0 || (!run.Is("divwu") && run.operands[1] == 0x80000000 &&
+                                        run.operands[2] == 0xFFFFFFFF));
+     },
+     [](const Run& run)
+     {
+       run.record[0] = 0;
+       run.Cr() &= 0x0FFFFFFF;
+     }},
+    {"XER keeps bits that have no meaning", [](const Run& run) { return run.Is("mtxer"); },
+     [](const Run& run)
+     {
+       run.record[0] &= 0xE000007F;
+       run.record[1] &= 0xE000007F;
+     }},
+    {"only frsp and fctiw tell that a result is not exact",
+     [](const Run& run)
+     { return run.IsFloat() && !run.Is("frsp") && !run.Is("fctiw") && !run.Is("mtfs"); },
+     [](const Run& run)
+     {
+       u32& fpscr = run.Fpscr();
+       fpscr &= ~(FPSCR_INEXACT | FPSCR_FR_FI);
+       if (!(fpscr & FPSCR_EXCEPTIONS))
+         fpscr &= ~FPSCR_FX;
+       if (run.Is(". "))
+         run.Cr() = (run.Cr() & 0xF0FFFFFF) | fpscr >> 28 << 24;
+     }},
+    {"nothing tells of overflow and underflow, and FR tells how frsp and fctiw round",
+     [](const Run& run) { return run.Is("frsp") || run.Is("fctiw"); },
+     [](const Run& run)
+     {
+       run.Fpscr() &= ~(FPSCR_OX_UX | FPSCR_FR);
+       run.ForgetCR1();
+     }},
+    {"infinity divided by zero is a division by zero",
+     [](const Run& run)
+     { return run.Is("fdiv") && std::isinf(run.GetDouble(0)) && run.GetDouble(1) == 0; },
+     [](const Run& run)
+     {
+       run.Fpscr() &= ~(FPSCR_ZX | FPSCR_FX);
+       run.ForgetCR1();
+     }},
+    {"a denormal single counts as one",
+     [](const Run& run)
+     { return run.IsFloat() && std::fabs(run.GetResult()) < 0x1p-126 && run.GetResult() != 0; },
+     [](const Run& run) { run.Fpscr() &= ~FPSCR_CLASS; }},
+    {"infinity times zero is no fault of its own when the addend is a NaN",
+     [](const Run& run)
+     {
+       return run.instruction.kind >= Kind::Double3 && std::isnan(run.GetDouble(2)) &&
+              !std::isnan(run.GetDouble(0)) && !std::isnan(run.GetDouble(1)) &&
+              std::isnan(run.GetDouble(0) * run.GetDouble(1));
+     },
+     [](const Run& run)
+     {
+       run.Fpscr() &= ~(FPSCR_VXIMZ | FPSCR_VXSNAN | FPSCR_VX | FPSCR_FX);
+       run.ForgetCR1();
+     }},
+    {"a negated sum is rounded before it is negated, which shows when rounding up or down",
+     [](const Run& run) { return run.Is("fnm") && run.operands[6] >= 2; },
+     [](const Run& run)
+     {
+       run.record[0] = run.record[1] = 0;
+       run.Fpscr() &= ~FPSCR_CLASS;
+     }},
+    {"an ordered compare of NaNs leaves the class bit alone",
+     [](const Run& run) { return run.Is("fcmpo"); },
+     [](const Run& run) { run.Fpscr() &= ~FPSCR_CLASS_C; }},
+    {"setting an exception bit by hand sets FX, too",
+     [](const Run& run) { return run.Is("mtfsb1"); },
+     [](const Run& run)
+     {
+       run.Fpscr() &= ~FPSCR_FX;
+       run.ForgetCR1();
+     }},
+    {"there is a non-IEEE mode", [](const Run& run) { return run.Is("mtfsb1 29"); },
+     [](const Run& run) { run.Fpscr() &= ~FPSCR_NI; }},
+    {"the upper half of an integer or the FPSCR in a register is undefined",
+     [](const Run& run) { return run.Is("fctiw") || run.Is("mffs"); },
+     [](const Run& run) { run.record[0] = 0; }},
+    {"a number that is no integer leaves the class alone",
+     [](const Run& run) { return run.Is("fctiw"); },
+     [](const Run& run) { run.Fpscr() &= ~FPSCR_CLASS; }},
+};
+
+void TakeOutDifferences(const Run& run)
+{
+  for (const Difference& difference : DIFFERENCES)
+  {
+    if (difference.applies(run))
+      difference.take_out(run);
+  }
 }
 }  // namespace
 
@@ -380,7 +510,7 @@ std::vector<Records> ReadOutput(const std::vector<Case>& cases, std::string_view
       at += 4;
     }
     for (std::size_t i = 0; i < rows.size(); ++i)
-      TakeOutDifferences(c, rows[i], &records.words[i * records.size]);
+      TakeOutDifferences({c, rows[i], &records.words[i * records.size]});
     all.push_back(std::move(records));
   }
   if (at != output.size())

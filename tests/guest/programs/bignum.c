@@ -55,11 +55,11 @@ int main(void)
   s64 signed_sum = 0;
   for (int i = 0; i < 500; ++i)
   {
-    const u64 a = (u64)next_random(&seed) << 32 | next_random(&seed);
-    const u64 b =
-        ((u64)next_random(&seed) << 32 | next_random(&seed)) >> (next_random(&seed) & 63) | 1;
+    const u64 a = next_random_64(&seed);
+    const u32 shift = next_random(&seed) & 63;
+    const u64 b = next_random_64(&seed) >> shift | 1;
     sum += a / b + a % b + (a << (b & 63)) + (a >> (b & 31)) - a * b;
-    signed_sum ^= (s64)a / (s64)b + (s64)a % (s64)b + ((s64)a >> (b & 63));
+    signed_sum ^= ((s64)a / (s64)b) ^ ((s64)a % (s64)b) ^ ((s64)a >> (b & 63));
     sum += (s32)a < (s32)b ? 3 : (s64)a < (s64)b;
   }
   print_line("unsigned", sum);

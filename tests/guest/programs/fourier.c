@@ -72,7 +72,8 @@ int main(void)
 
   for (int i = 0; i < 30; ++i)
   {
-    const double a = (double)(s32)next_random(&seed) * 1.1, b = (double)(s32)next_random(&seed) / 3;
+    const double a = (double)(s32)next_random(&seed) * 1.1;
+    const double b = (double)(s32)next_random(&seed) / 3;
     print_double("madd", __builtin_fma(a, b, -a * b));
     print_double("nmsub", -__builtin_fma(a, b, -(double)(s32)next_random(&seed)));
     print_double("madds", __builtin_fmaf((float)a, (float)b, (float)i));

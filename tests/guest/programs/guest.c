@@ -115,3 +115,9 @@ u32 next_random(u32* state)
   *state ^= *state >> 17;
   return *state ^= *state << 5;
 }
+
+u64 next_random_64(u32* state)
+{
+  const u64 high = next_random(state);
+  return high << 32 | next_random(state);
+}

@@ -18,3 +18,4 @@ void print_double(const char* name, double value);
 
 // A fixed row of pseudo-random words.
 u32 next_random(u32* state);
+u64 next_random_64(u32* state);

@@ -32,7 +32,8 @@ int main(void)
   u32 seed = 9;
   for (int i = 0; i < 40; ++i)
   {
-    const double value = (double)(s32)next_random(&seed) / (double)(next_random(&seed) >> 12 | 1);
+    const s32 dividend = (s32)next_random(&seed);
+    const double value = (double)dividend / (double)(next_random(&seed) >> 12 | 1);
     print_decimal((s32)value);
     print(" ");
     print_decimal((s64)(value * 65536.0));
