@@ -1,5 +1,7 @@
 #include "VideoCommon/PixelEngine.h"
 
+#include <utility>
+
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/ProcessorInterface.h"
@@ -23,6 +25,31 @@ void PixelEngineUnit::Init()
   m_token_finish_event =
       m_system.GetCoreTiming().RegisterEvent("SetTokenFinish", [](Core::System& system, u64, s64)
                                              { system.GetPixelEngine().SetTokenFinish(); });
+}
+
+void PixelEngineUnit::SetToken(u16 token, bool interrupt)
+{
+  std::lock_guard lock(m_token_finish_lock);
+  m_pending_token = token;
+  m_token_pending |= interrupt;
+  RaiseEvent();
+}
+
+void PixelEngineUnit::SetFinish()
+{
+  std::lock_guard lock(m_token_finish_lock);
+  m_finish_pending = true;
+  RaiseEvent();
+}
+
+/// Under the lock. One event brings all that has come until it runs.
+void PixelEngineUnit::RaiseEvent()
+{
+  if (!std::exchange(m_event_raised, true))
+  {
+    m_system.GetCoreTiming().ScheduleEvent(0, m_token_finish_event, 0,
+                                           CoreTiming::ScheduleOrigin::AskAtCall);
+  }
 }
 
 void PixelEngineUnit::SetTokenFinish()

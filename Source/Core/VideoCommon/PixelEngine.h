@@ -23,15 +23,20 @@ public:
 
   void Init();
 
+  // Any thread: drawing has reached these commands. The CPU thread sees it by an event.
+  void SetToken(u16 token, bool interrupt);
+  void SetFinish();
+
   u16 m_alpha_read = 0;  // 0-1: what reads of the frame buffer's alpha give
   u16 m_control = 0;     // bit 0: token interrupt, bit 1: finish interrupt
 
 private:
+  void RaiseEvent();
   void SetTokenFinish();
   void UpdateInterrupts();
 
   std::mutex m_token_finish_lock;  // guards the fields up to the event
-  u16 m_token = 0;
+  u16 m_token = 0;                 // as the CPU sees it
   u16 m_pending_token = 0;
   bool m_token_pending = false;
   bool m_finish_pending = false;
