@@ -32,9 +32,16 @@ class ActingAsCPUThread
 {
 public:
   ActingAsCPUThread() { SetCPUThreadFlag(); }
-  ~ActingAsCPUThread() { ClearCPUThreadFlag(); }
+  ~ActingAsCPUThread()
+  {
+    if (!m_was_cpu_thread)
+      ClearCPUThreadFlag();
+  }
   ActingAsCPUThread(const ActingAsCPUThread&) = delete;
   ActingAsCPUThread& operator=(const ActingAsCPUThread&) = delete;
+
+private:
+  const bool m_was_cpu_thread = IsCPUThread();
 };
 
 void InitProcessor(System& system)
@@ -70,6 +77,8 @@ void TakeDown(System& system, CPUCoreBase& core)
 
 bool StartMachine(System& system, const MachineOptions& options)
 {
+  // Who wants to pause the machine sees all of it or none, here and at its stop.
+  const CPUThreadGuard guard(system);
   if (GetState(system) != State::Uninitialized)
     return false;
   SetState(State::Starting);
@@ -110,6 +119,7 @@ bool StartMachine(System& system, const MachineOptions& options)
 
 void StopMachine(System& system)
 {
+  const CPUThreadGuard guard(system);
   if (GetState(system) == State::Uninitialized)
     return;
   SetState(State::Stopping);

@@ -64,6 +64,9 @@ public:
   void Shutdown();
   void RefreshConfig();
 
+  /// For the thread that runs the graphics processor, and for its start and end.
+  GpuBlockingLoop& GetGpuLoop() { return m_gpu_loop; }
+
   void SetEmulatorRunning(bool running);
   /// There are new commands.
   void RunGpu();

@@ -29,8 +29,7 @@ void CPUManager::Start(CPUCoreBase& core)
 
 void CPUManager::Stop()
 {
-  // A pause that is in force ends first.
-  std::lock_guard outer_lock(m_outer_mutex);
+  const std::unique_lock outer_lock = LockUnlessPausedHere();
   if (!m_thread.joinable())
     return;
   {
@@ -132,6 +131,14 @@ void CPUManager::TellAdjacentSystems(bool running)
     AudioCommon::SetAudioStreamRunning(m_system, running);
 }
 
+/// Waits for the end of a pause that is in force, unless it is this thread's own. The CPU thread,
+/// for which a pause waits, must not wait for the pause.
+std::unique_lock<std::mutex> CPUManager::LockUnlessPausedHere()
+{
+  return Core::IsCPUThread() ? std::unique_lock(m_outer_mutex, std::defer_lock)
+                             : std::unique_lock(m_outer_mutex);
+}
+
 void CPUManager::Break()
 {
   std::lock_guard lock(m_state_mutex);
@@ -152,11 +159,7 @@ void CPUManager::BreakAt(u32 pc)
 
 void CPUManager::SetStepping(bool stepping)
 {
-  // A pause that is in force ends first, unless it is this thread's own.
-  std::unique_lock outer_lock(m_outer_mutex, std::defer_lock);
-  if (!Core::IsCPUThread())
-    outer_lock.lock();
-
+  const std::unique_lock outer_lock = LockUnlessPausedHere();
   std::unique_lock lock(m_state_mutex);
   if (m_paused_and_locked)
   {
@@ -179,11 +182,7 @@ void CPUManager::SetStepping(bool stepping)
 
 void CPUManager::Step()
 {
-  // As in `SetStepping`.
-  std::unique_lock outer_lock(m_outer_mutex, std::defer_lock);
-  if (!Core::IsCPUThread())
-    outer_lock.lock();
-
+  const std::unique_lock outer_lock = LockUnlessPausedHere();
   std::unique_lock lock(m_state_mutex);
   if (m_state != State::Stepping)
     return;

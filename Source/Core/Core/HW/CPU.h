@@ -35,7 +35,7 @@ public:
   /// Starts the CPU thread, which waits, stepping. `core` must outlive `Stop`. Throws when the
   /// system has no thread left.
   void Start(CPUCoreBase& core);
-  /// Waits for the CPU thread's end, and for whoever has paused it before. Any other thread.
+  /// Waits for the CPU thread's end, and before for the end of another thread's pause.
   void Stop();
 
   /// The one that was last started.
@@ -69,6 +69,7 @@ private:
   void SingleStep();
   void StopExecution();
   void TellAdjacentSystems(bool running);
+  std::unique_lock<std::mutex> LockUnlessPausedHere();
 
   std::atomic<State> m_state = State::PowerDown;
 

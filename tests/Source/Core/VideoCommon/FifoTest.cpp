@@ -163,6 +163,7 @@ TEST_F(GraphicsFrontEnd, ShutsDownWhatStillRuns)
   fifo.Shutdown();
   system.SetDualCoreMode(false);
   EXPECT_EQ(alerts, "FIFO shutting down while active");
+  fifo.GetGpuLoop().Stop();
 }
 
 TEST(GpuBlockingLoop, WaitsForTheWorkAndForTheEnd)

@@ -1,6 +1,7 @@
 #include "Core/HW/CPU.h"
 
 #include <xmmintrin.h>
+#include <atomic>
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -15,6 +16,7 @@
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+#include "Source/Core/Core/TestMachine.h"
 
 namespace
 {
@@ -82,19 +84,8 @@ protected:
   void SetUp() override { Start(); }
   void TearDown() override { Stop(); }
 
-  void Start()
-  {
-    m_system.GetCPU().Start(m_core);
-    Core::SetState(Core::State::Running);
-  }
-  void Stop()
-  {
-    Core::SetState(Core::State::Stopping);
-    m_cpu.Stop();
-    Core::SetState(Core::State::Uninitialized);
-    m_system.GetCoreTiming().ClearEventTypes();
-    m_system.GetPowerPC().Shutdown();
-  }
+  void Start() { m_machine.emplace(Core::MachineOptions{.cpu_core = &m_core}); }
+  void Stop() { m_machine.reset(); }
 
   /// The counter while nothing executes.
   u64 Count()
@@ -112,6 +103,7 @@ protected:
   Core::System& m_system = Core::System::GetInstance();
   CPU::CPUManager& m_cpu = m_system.GetCPU();
   CountingCore m_core{m_system};
+  std::optional<TestMachine> m_machine;
 };
 }  // namespace
 
@@ -258,6 +250,35 @@ TEST_F(CPUThread, RestoresWhatThePauseDidWhenTheMachineStops)
   Core::SetState(Core::State::Running);
   Core::UnlockAndRestoreSystem(m_system, true);
   EXPECT_TRUE(m_cpu.IsStepping());
+}
+
+TEST_F(CPUThread, KeepsGuardsAndTheMachinesEndApart)
+{
+  std::atomic<bool> done = false;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 2; ++i)
+  {
+    threads.emplace_back(
+        [&]
+        {
+          while (!done)
+          {
+            const Core::CPUThreadGuard guard(m_system);
+            const u64 before = m_core.count;
+            const u32 pc = m_system.GetPowerPC().GetState().pc;
+            std::this_thread::yield();
+            EXPECT_EQ(m_core.count, before);
+            EXPECT_EQ(m_system.GetPowerPC().GetState().pc, pc);
+          }
+        });
+  }
+  for (int i = 0; i < 10; ++i)
+  {
+    m_cpu.SetStepping(false);
+    Stop();
+    Start();
+  }
+  done = true;
 }
 
 TEST_F(CPUThread, DoesNothingWhilePoweredDown)
