@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -29,7 +30,9 @@ constexpr u32 MIN_CHUNK_SIZE = 0x8000;
 constexpr u32 MAX_CHUNK_SIZE = 128 << 20;
 constexpr u32 MAX_AREAS = 256;
 constexpr u32 FLAG = 0x80000000;
-// Small chunks are kept for a while, since a file may end where the next one begins.
+// Chunks can be larger than the memory that reading them is worth, so they are decoded block by
+// block. The last blocks are kept, since a file may end where the next one begins.
+constexpr u64 MAX_BLOCK_SIZE = 1 << 20;
 constexpr u64 CACHE_SIZE = 4 << 20;
 
 /// A part of the disc that is stored as a row of chunks.
@@ -50,41 +53,75 @@ struct Group
   bool packed;  // padding is stored as its seed
 };
 
-struct Chunk
+/// Decoded bytes of the disc.
+struct Block
 {
   u64 disc_offset = 0;
   std::vector<u8> data;
 };
 
-/// Takes the padding that a chunk holds as seeds and writes it out.
-bool Unpack(Decompressor* packed, u64 disc_offset, std::span<u8> out)
+/// The bytes of one chunk, in their order.
+class ChunkReader
 {
-  while (!out.empty())
+public:
+  bool Start(const FileUtil::DirectIOFile& file, Decompressor* source, const Group& group,
+             u64 disc_offset, u64 disc_end)
+  {
+    m_source = source;
+    m_packed = group.packed;
+    m_disc_offset = disc_offset;
+    m_disc_end = disc_end;
+    m_record_left = 0;
+    return m_source->Start(file, group.offset, group.size);
+  }
+
+  bool Read(std::span<u8> out)
+  {
+    if (!m_packed)
+      return m_source->Read(out);
+    while (!out.empty())
+    {
+      if (m_record_left == 0 && !StartRecord())
+        return false;
+      const std::span<u8> piece = out.first(std::min<std::size_t>(out.size(), m_record_left));
+      if (m_padding)
+        m_padding->Read(piece);
+      else if (!m_source->Read(piece))
+        return false;
+      m_record_left -= u32(piece.size());
+      m_disc_offset += piece.size();
+      out = out.subspan(piece.size());
+    }
+    return true;
+  }
+
+private:
+  /// Each record is data as it is, or the seed of padding.
+  bool StartRecord()
   {
     std::array<u8, 4> head;
-    if (!packed->Read(head))
+    if (!m_source->Read(head))
       return false;
     const u32 record = Common::ReadBigEndian<u32>(head.data());
-    const u32 size = record & ~FLAG;
-    if (size == 0 || size > out.size())
-      return false;
-
+    m_record_left = record & ~FLAG;
+    m_padding.reset();
     if (record & FLAG)
     {
       std::array<u8, DiscPadding::SEED_SIZE> seed;
-      if (!packed->Read(seed))
+      if (!m_source->Read(seed))
         return false;
-      DiscPadding(seed, disc_offset).Read(out.first(size));
+      m_padding.emplace(seed, m_disc_offset);
     }
-    else if (!packed->Read(out.first(size)))
-    {
-      return false;
-    }
-    disc_offset += size;
-    out = out.subspan(size);
+    return m_record_left != 0 && m_record_left <= m_disc_end - m_disc_offset;
   }
-  return true;
-}
+
+  Decompressor* m_source = nullptr;
+  bool m_packed = false;
+  u64 m_disc_offset = 0;
+  u64 m_disc_end = 0;
+  u32 m_record_left = 0;
+  std::optional<DiscPadding> m_padding;  // when the record is padding
+};
 
 class WIABlob final : public BlobReader
 {
@@ -103,8 +140,8 @@ public:
 private:
   std::string LoadTables(const u8* disc_record);
   bool ReadTable(u64 offset, u32 stored_size, std::span<u8> table);
-  const Chunk* FindChunk(u64 offset);
-  bool DecodeChunk(const Group& group, Chunk* chunk);
+  const Block* FindBlock(u64 offset);
+  bool DecodeBlock(const Group& group, u64 chunk_offset, u64 chunk_end, Block* block);
 
   FileUtil::DirectIOFile m_file;
   BlobType m_type = BlobType::WIA;
@@ -115,7 +152,10 @@ private:
   std::vector<Group> m_groups;
   std::unique_ptr<Decompressor> m_decompressor;
   std::unique_ptr<Decompressor> m_uncompressed;
-  std::vector<Chunk> m_chunks;  // the one used last comes first
+  ChunkReader m_reader;
+  const Group* m_open_group = nullptr;  // whose chunk is being read
+  u64 m_reader_offset = 0;              // on the disc
+  std::vector<Block> m_blocks;          // the one used last comes first
 };
 
 std::string WIABlob::Load()
@@ -245,10 +285,10 @@ bool WIABlob::Read(u64 offset, u64 size, u8* out)
     }
     else
     {
-      const Chunk* chunk = FindChunk(offset);
-      if (!chunk)
+      const Block* block = FindBlock(offset);
+      if (!block)
         return false;
-      source = std::span(chunk->data).subspan(offset - chunk->disc_offset);
+      source = std::span(block->data).subspan(offset - block->disc_offset);
     }
     const u64 count = std::min<u64>(size, source.size());
     std::copy_n(source.data(), count, out);
@@ -259,14 +299,14 @@ bool WIABlob::Read(u64 offset, u64 size, u8* out)
   return true;
 }
 
-const Chunk* WIABlob::FindChunk(u64 offset)
+const Block* WIABlob::FindBlock(u64 offset)
 {
-  for (auto chunk = m_chunks.begin(); chunk != m_chunks.end(); ++chunk)
+  for (auto block = m_blocks.begin(); block != m_blocks.end(); ++block)
   {
-    if (offset >= chunk->disc_offset && offset - chunk->disc_offset < chunk->data.size())
+    if (offset >= block->disc_offset && offset - block->disc_offset < block->data.size())
     {
-      std::rotate(m_chunks.begin(), chunk, chunk + 1);
-      return &m_chunks.front();
+      std::rotate(m_blocks.begin(), block, block + 1);
+      return &m_blocks.front();
     }
   }
 
@@ -276,35 +316,53 @@ const Chunk* WIABlob::FindChunk(u64 offset)
   if (area == m_areas.end())
     return nullptr;
 
-  // The chunk that was not used for longest gives its memory.
-  if (m_chunks.empty() || (m_chunks.size() + 1) * m_chunk_size <= CACHE_SIZE)
-    m_chunks.emplace_back();
-  std::rotate(m_chunks.begin(), m_chunks.end() - 1, m_chunks.end());
-  Chunk* chunk = &m_chunks.front();
+  // The block that was not used for longest gives its memory.
+  const u64 block_size = std::min<u64>(m_chunk_size, MAX_BLOCK_SIZE);
+  if (m_blocks.size() < CACHE_SIZE / block_size)
+    m_blocks.emplace_back();
+  std::rotate(m_blocks.begin(), m_blocks.end() - 1, m_blocks.end());
+  Block* block = &m_blocks.front();
 
-  const u32 index = u32((offset - area->offset) / m_chunk_size);
-  const u64 start = u64(index) * m_chunk_size;
-  chunk->disc_offset = area->offset + start;
-  chunk->data.resize(std::min<u64>(m_chunk_size, area->size - start));
-  if (!DecodeChunk(m_groups[area->first_group + index], chunk))
+  const u64 chunk = (offset - area->offset) / m_chunk_size;
+  const u64 chunk_offset = area->offset + chunk * m_chunk_size;
+  const u64 chunk_end = std::min(chunk_offset + m_chunk_size, area->offset + area->size);
+  block->disc_offset = offset - (offset - chunk_offset) % block_size;
+  if (!DecodeBlock(m_groups[area->first_group + chunk], chunk_offset, chunk_end, block))
   {
-    chunk->data.clear();
+    block->data.clear();
+    m_open_group = nullptr;
     return nullptr;
   }
-  return chunk;
+  return block;
 }
 
-bool WIABlob::DecodeChunk(const Group& group, Chunk* chunk)
+bool WIABlob::DecodeBlock(const Group& group, u64 chunk_offset, u64 chunk_end, Block* block)
 {
+  const u64 full_size = std::min<u64>(m_chunk_size, MAX_BLOCK_SIZE);
+  const u64 size = std::min(full_size, chunk_end - block->disc_offset);
   if (group.size == 0)
   {
-    std::ranges::fill(chunk->data, 0);
+    block->data.assign(size, 0);
     return true;
   }
-  Decompressor* source = group.compressed ? m_decompressor.get() : m_uncompressed.get();
-  if (!source->Start(m_file, group.offset, group.size))
-    return false;
-  return group.packed ? Unpack(source, chunk->disc_offset, chunk->data) : source->Read(chunk->data);
+  if (m_open_group != &group || m_reader_offset > block->disc_offset)
+  {
+    Decompressor* source = group.compressed ? m_decompressor.get() : m_uncompressed.get();
+    if (!m_reader.Start(m_file, source, group, chunk_offset, chunk_end))
+      return false;
+    m_open_group = &group;
+    m_reader_offset = chunk_offset;
+  }
+  // The blocks before this one have to be decoded too.
+  block->data.resize(full_size);
+  for (; m_reader_offset < block->disc_offset; m_reader_offset += full_size)
+  {
+    if (!m_reader.Read(block->data))
+      return false;
+  }
+  block->data.resize(size);
+  m_reader_offset += size;
+  return m_reader.Read(block->data);
 }
 }  // namespace
 
