@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -19,22 +21,25 @@ struct BreakPoint
   bool is_enabled = true;
   bool log_on_hit = false;
   bool break_on_hit = true;
-  std::optional<Expression> condition;
+  std::shared_ptr<Expression> condition = nullptr;  // null: none. Only the CPU thread evaluates it.
 };
 
-/// Instruction breakpoints, in the order of their making; one for each address.
+/// Instruction breakpoints, in the order of their making; one for each address. Any thread may edit
+/// them while the guest runs, so what comes out of here are copies.
 class BreakPoints
 {
 public:
   explicit BreakPoints(Core::System& system);
   ~BreakPoints();
 
-  const std::vector<BreakPoint>& GetBreakPoints() const { return m_breakpoints; }
+  std::vector<BreakPoint> GetBreakPoints() const;
   bool IsEnabled() const { return m_enabled; }
 
   /// Replaces the one at the address; a disabled one stays so.
   void Add(u32 address, bool break_on_hit, bool log_on_hit, std::optional<Expression> condition);
   void Add(u32 address) { Add(address, true, false, std::nullopt); }
+  /// False when there is none.
+  bool SetEnabled(u32 address, bool enabled);
   bool Remove(u32 address);
   /// Returns whether it has added one.
   bool Toggle(u32 address);
@@ -45,11 +50,17 @@ public:
   void SetTemporary(u32 address);
   void ClearTemporary();
 
-  /// The temporary one first; null when there is none.
-  BreakPoint* GetBreakPoint(u32 address);
-  bool IsAddressBreakPoint(u32 address) const;
+  /// The temporary one first.
+  std::optional<BreakPoint> GetBreakPoint(u32 address) const;
+  bool IsAddressBreakPoint(u32 address) const { return GetBreakPoint(address).has_value(); }
 
 private:
+  std::vector<BreakPoint>::iterator Find(u32 address);
+  void OnChange(u32 address);
+
+  // Guards the breakpoints. The CPU manager's state lock may be held before it; nothing is locked
+  // inside it.
+  mutable std::mutex m_mutex;
   std::vector<BreakPoint> m_breakpoints;
   std::optional<BreakPoint> m_temporary;
   Core::System& m_system;

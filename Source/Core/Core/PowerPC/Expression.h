@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <string_view>
 
 #include "Common/Types.h"
 
@@ -20,8 +22,8 @@ public:
   double Evaluate(Core::System& system);
 
   /// The registers that it reads: bit n for register n.
-  u32 GetGprMask();
-  u32 GetFprMask();
+  u32 GetGprMask() const;
+  u32 GetFprMask() const;
 
 private:
   struct Data;

@@ -27,7 +27,7 @@ struct MemoryBreakPoint
   bool break_on_hit = false;
 
   u32 hit_count = 0;
-  std::optional<Expression> condition;
+  std::optional<Expression> condition = std::nullopt;
 
   /// Logs a hit. Returns whether the access must stop the CPU.
   bool Action(Core::System& system, u64 value, u32 address, bool write, std::size_t size, u32 pc);

@@ -4,7 +4,6 @@
 
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
-#include "Core/HW/CPU.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU.h"
@@ -24,14 +23,22 @@ PowerPCManager::~PowerPCManager() = default;
 
 void PowerPCManager::Init()
 {
-  m_invalidate_icache_event = m_system.GetCoreTiming().RegisterEvent(
-      "InvalidateICacheLine", [](Core::System& system, u64 address, s64)
-      { system.GetPowerPC().InvalidateICacheLine(u32(address)); });
+  CoreTiming::CoreTimingManager& timing = m_system.GetCoreTiming();
+  m_invalidate_icache_event =
+      timing.RegisterEvent("InvalidateICacheLine",
+                           [this](Core::System& system, u64 address, s64)
+                           {
+                             m_state.instruction_cache.Invalidate(
+                                 system.GetMemory(), system.GetJitInterface(), u32(address));
+                           });
+  m_invalidate_compiled_event = timing.RegisterEvent(
+      "InvalidateCompiledInstruction", [](Core::System& system, u64 address, s64)
+      { system.GetJitInterface().InvalidateICache(u32(address), 4, true); });
 }
 
 void PowerPCManager::Shutdown()
 {
-  m_invalidate_icache_event = nullptr;
+  m_invalidate_icache_event = m_invalidate_compiled_event = nullptr;
   // In its place, since others hold references to it.
   std::destroy_at(&m_state);
   std::construct_at(&m_state);
@@ -56,18 +63,25 @@ u32 PowerPCManager::UpdatePerfMonitorFlag()
 
 void PowerPCManager::InvalidateICacheLineThreadSafe(u32 address)
 {
-  if (m_system.GetCPU().GetState() != CPU::State::Running || Core::IsCPUThread())
-  {
-    InvalidateICacheLine(address);
-    return;
-  }
-  m_system.GetCoreTiming().ScheduleEvent(0, m_invalidate_icache_event, address,
-                                         CoreTiming::ScheduleOrigin::OtherThread);
+  RunOnCPUThread(m_invalidate_icache_event, address);
 }
 
-void PowerPCManager::InvalidateICacheLine(u32 address)
+void PowerPCManager::InvalidateCompiledInstruction(u32 address)
 {
-  m_state.instruction_cache.Invalidate(m_system.GetMemory(), m_system.GetJitInterface(), address);
+  RunOnCPUThread(m_invalidate_compiled_event, address);
+}
+
+/// Without a machine there is nothing to do.
+void PowerPCManager::RunOnCPUThread(CoreTiming::EventType* event, u32 address)
+{
+  if (!event)
+    return;
+  // Also while the CPU is said to stand: it may still be about to leave its slice.
+  if (Core::IsCPUThread())
+    event->callback(m_system, address, 0);
+  else
+    m_system.GetCoreTiming().ScheduleEvent(0, event, address,
+                                           CoreTiming::ScheduleOrigin::OtherThread);
 }
 
 void UpdatePerformanceMonitor(u32 cycles, u32 load_stores, u32 fp_instructions, PowerPCState& state)

@@ -29,7 +29,7 @@ public:
   PowerPCManager(const PowerPCManager&) = delete;
   PowerPCManager& operator=(const PowerPCManager&) = delete;
 
-  /// Registers the event by which other threads invalidate the instruction cache.
+  /// Registers the events by which other threads reach the instruction cache and compiled code.
   void Init();
   /// Clears the registers for the next start.
   void Shutdown();
@@ -55,12 +55,14 @@ public:
   /// Whether execution must stop at the pc.
   bool CheckBreakPoints();
 
-  /// Any thread.
+  // Any thread. From another thread than the CPU's they take effect before its next slice.
   void InvalidateICacheLineThreadSafe(u32 address);
+  /// Has the recompiler look at an instruction again, though the guest has not changed it.
+  void InvalidateCompiledInstruction(u32 address);
 
 private:
   void EnterException(u32 vector, u32 return_address, u32 srr1_cause);
-  void InvalidateICacheLine(u32 address);
+  void RunOnCPUThread(CoreTiming::EventType* event, u32 address);
 
   PowerPCState m_state;  // first: recompiled code takes the manager's address for the state's
   BreakPoints m_breakpoints;
@@ -68,7 +70,9 @@ private:
   PPCSymbolDatabase m_symbol_database;
   GuestDebugInterface m_debug_interface;
   BranchRecorder m_branch_recorder;
+  // Null while no machine is up.
   CoreTiming::EventType* m_invalidate_icache_event = nullptr;
+  CoreTiming::EventType* m_invalidate_compiled_event = nullptr;
   Core::System& m_system;
 };
 
