@@ -186,31 +186,37 @@ void Cache::Store(Memory::MemoryManager& memory, u32 address)
 void InstructionCache::Reset(JitInterface& jit_interface)
 {
   Cache::Reset();
-  m_last_line = NO_LINE;
+  ForgetLastLine();
   jit_interface.ClearBlockCache();
+}
+
+const u8* InstructionCache::GetLine(Memory::MemoryManager& memory, const PowerPCState& state,
+                                    u32 address)
+{
+  const u32 hid0 = state.spr[SPR_HID0];
+  if (hid0 & HID0_INSTRUCTION_CACHE_ENABLED)
+  {
+    const u8 way = TakeLine(memory, address, hid0 & HID0_INSTRUCTION_CACHE_LOCKED);
+    if (way != NOT_CACHED)
+      return m_data[GetSet(address)][way].data();
+  }
+  const u8* const block = memory.GetPhysicalPageMappingsBase()[address / Memory::BLOCK_SIZE];
+  return block ? block + (address & (Memory::BLOCK_SIZE - 1) & ~OFFSET_MASK) : nullptr;
 }
 
 u32 InstructionCache::ReadWord(Memory::MemoryManager& memory, const PowerPCState& state,
                                u32 address)
 {
-  const u32 hid0 = state.spr[SPR_HID0];
-  if (!(hid0 & HID0_INSTRUCTION_CACHE_ENABLED))
-  {
-    const u8* const block = memory.GetPhysicalPageMappingsBase()[address / Memory::BLOCK_SIZE];
-    if (block) [[likely]]
-      return Common::ReadBigEndian<u32>(block + (address & (Memory::BLOCK_SIZE - 1)));
-    return memory.ReadU32(address);
-  }
-  const u32 offset = address & OFFSET_MASK;
-  if ((address & ~OFFSET_MASK) != m_last_line)
-  {
-    const u8 way = TakeLine(memory, address, hid0 & HID0_INSTRUCTION_CACHE_LOCKED);
-    if (way == NOT_CACHED)
-      return memory.ReadU32(address);
-    m_last_line = address & ~OFFSET_MASK;
-    m_last_data = m_data[GetSet(address)][way].data();
-  }
-  return Common::ReadBigEndian<u32>(m_last_data + offset);
+  if (const u8* const line = GetLine(memory, state, address))
+    return Common::ReadBigEndian<u32>(line + (address & OFFSET_MASK & ~3u));
+  return memory.ReadU32(address);  // tells what is wrong
+}
+
+void InstructionCache::RememberLine(Memory::MemoryManager& memory, const PowerPCState& state,
+                                    u32 effective_address, u32 physical_address)
+{
+  m_last_data = GetLine(memory, state, physical_address);
+  m_last_line = m_last_data ? effective_address & ~OFFSET_MASK : NO_LINE;
 }
 
 void InstructionCache::Invalidate(Memory::MemoryManager&, JitInterface& jit_interface, u32 address)
@@ -221,7 +227,7 @@ void InstructionCache::Invalidate(Memory::MemoryManager&, JitInterface& jit_inte
     if (m_valid[set] >> way & 1)
       Drop(set, way);
   }
-  m_last_line = NO_LINE;
+  ForgetLastLine();
   jit_interface.InvalidateICacheLine(address);
 }
 }  // namespace PowerPC

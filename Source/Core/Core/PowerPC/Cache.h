@@ -67,6 +67,9 @@ private:
   void WriteBack(Memory::MemoryManager& memory, u32 set, u8 way);
 };
 
+/// Fetches go through here. Most come from the line of the fetch before, which is found by its
+/// effective address without a translation; whoever changes how instructions are translated or
+/// cached has it forgotten.
 class InstructionCache : public Cache
 {
 public:
@@ -79,10 +82,23 @@ public:
   /// Drops the whole set that the address belongs to.
   void Invalidate(Memory::MemoryManager& memory, JitInterface& jit_interface, u32 address);
 
+  /// Null unless the word stands in the line that was remembered last.
+  const u8* FindInLastLine(u32 effective_address) const
+  {
+    return (effective_address & ~OFFSET_MASK) == m_last_line
+               ? m_last_data + (effective_address & OFFSET_MASK & ~3u)
+               : nullptr;
+  }
+  void RememberLine(Memory::MemoryManager& memory, const PowerPCState& state, u32 effective_address,
+                    u32 physical_address);
+  void ForgetLastLine() { m_last_line = NO_LINE; }
+
 private:
   static constexpr u32 NO_LINE = 0xFFFFFFFF;
 
-  // Programs mostly fetch from the line they fetched from before.
+  /// The line in the cache or, without it, in memory. Null where there is no RAM.
+  const u8* GetLine(Memory::MemoryManager& memory, const PowerPCState& state, u32 address);
+
   u32 m_last_line = NO_LINE;
   const u8* m_last_data = nullptr;
 };

@@ -163,6 +163,7 @@ void MMU::RebuildDataBATTable()
 void MMU::RebuildInstructionBATTable()
 {
   RebuildBATTable(m_instruction_bat_table, SPR_IBAT0U, SPR_IBAT4U);
+  m_state.instruction_cache.ForgetLastLine();
   m_system.GetJitInterface().ClearBlockCache();
 }
 
@@ -179,6 +180,7 @@ void MMU::ApplySDR1()
   }
   m_state.page_table_base = origin << 16;
   m_state.page_table_hash_mask = mask << 16 | 0xFFC0;
+  m_state.instruction_cache.ForgetLastLine();
   RefreshPageTableMappings();
 }
 
@@ -187,6 +189,7 @@ void MMU::InvalidateTLBEntry(u32 address)
   const u32 set = address >> 12 & (TLB_SETS - 1);
   m_state.data_tlb[set].Invalidate();
   m_state.instruction_tlb[set].Invalidate();
+  m_state.instruction_cache.ForgetLastLine();
   if (m_state.msr & MSR_DR)
     RefreshPageTableMappings();
   else

@@ -216,6 +216,7 @@ private:
   // Accesses, from the outermost layer to the innermost.
   template <typename T>
   u8* FindPlainRAM(u32 address) const;
+  u32 FetchFromNewLine(u32 address);
   template <typename T>
   T ReadTranslated(u32 address);
   void WriteTranslated(Requester requester, u32 address, u32 value, u32 size);

@@ -429,14 +429,24 @@ InstructionFetch MMU::TryFetchInstruction(u32 address)
 
 u32 MMU::FetchInstruction(u32 address)
 {
+  if (const u8* const word = m_state.instruction_cache.FindInLastLine(address)) [[likely]]
+    return Common::ReadBigEndian<u32>(word);
+  return FetchFromNewLine(address);
+}
+
+// Apart, so that the usual way needs no registers saved.
+[[gnu::noinline]] u32 MMU::FetchFromNewLine(u32 address)
+{
   const InstructionFetch fetch = TryFetchInstruction(address);
-  if (!fetch.valid) [[unlikely]]
+  if (fetch.valid) [[likely]]
   {
-    m_state.next_pc = address;
-    m_state.pending_exceptions |= EXCEPTION_ISI;
-    LogWarning(LogType::PowerPC, "ISI exception at {:#010x}", m_state.pc);
+    m_state.instruction_cache.RememberLine(m_memory, m_state, address, fetch.physical_address);
+    return fetch.word;
   }
-  return fetch.word;
+  m_state.next_pc = address;
+  m_state.pending_exceptions |= EXCEPTION_ISI;
+  LogWarning(LogType::PowerPC, "ISI exception at {:#010x}", m_state.pc);
+  return 0;
 }
 
 void MMU::ClearDataCacheBlock(u32 address)

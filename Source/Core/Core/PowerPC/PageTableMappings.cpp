@@ -113,6 +113,7 @@ void MMU::ReparsePageTable()
 
 void MMU::SegmentRegistersChanged()
 {
+  m_state.instruction_cache.ForgetLastLine();
   m_memory.RemoveAllPageTableMappings();
   ReparsePageTable();
 }

@@ -49,6 +49,7 @@ void PowerPCManager::OnMsrChanged()
   // MSR[DR] and MSR[IR] stand in the same order.
   constexpr u32 TRANSLATION = MODE_DATA_TRANSLATION | MODE_INSTRUCTION_TRANSLATION;
   m_state.mode_flags = (m_state.mode_flags & ~TRANSLATION) | (m_state.msr >> 4 & TRANSLATION);
+  m_state.instruction_cache.ForgetLastLine();
   if ((m_state.msr & MSR_DR) && m_state.page_table_refresh_due)
     m_system.GetMMU().RefreshPageTableMappings();
   m_system.GetJitInterface().UpdateMembase();

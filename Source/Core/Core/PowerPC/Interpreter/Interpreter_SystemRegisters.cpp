@@ -236,6 +236,7 @@ void Interpreter::OnBATChange(u32 number, u32 old_value)
 void Interpreter::OnHID0Write(u32 old_value)
 {
   u32& hid0 = m_state.spr[SPR_HID0];
+  m_state.instruction_cache.ForgetLastLine();
   const u32 changed = old_value ^ hid0;
   const int enabled = (hid0 & HID0_ICE) != 0;
   if (changed & HID0_ICE)
