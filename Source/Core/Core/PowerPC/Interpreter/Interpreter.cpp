@@ -9,6 +9,7 @@
 
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
+#include "Common/FloatUtil.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/Debugger/Callstack.h"
@@ -208,6 +209,7 @@ void Interpreter::HLEFunction(u32 hook_index)
   m_end_of_block = true;
   ASSERT(LogType::PowerPC, Core::IsCPUThread());
   Core::CPUThreadGuard guard(m_system);
+  const Common::ScopedDefaultFloatMode float_mode;
   HLE::Execute(guard, m_state.pc, hook_index);
 }
 
