@@ -9,6 +9,7 @@
 #include <csignal>
 #include <functional>
 
+#include "Common/FileLock.h"
 #include "Common/Swap.h"
 #include "FileTree.h"
 #include "Source/Core/DiscIO/TestDisc.h"
@@ -174,8 +175,13 @@ TEST(ExtractDisc, KeepsWhatStandsInItsWay)
             (desk.images / "GXQE01.extracting").string() + " is in the way: move it elsewhere");
   EXPECT_EQ(desk.List(), "GXQE01.extracting ");
 
-  // A killed extraction leaves this; nobody needs it.
+  // A running extraction looks like this, and so does what a killed one left.
   fs::rename(desk.images / "GXQE01.extracting/holiday", desk.images / "GXQE01.extracting/files");
+  {
+    const FileUtil::FileLock running(desk.images / "GXQE01.extracting");
+    EXPECT_EQ(desk.Extract().error, "another launcher is extracting this game to " +
+                                        (desk.images / "GXQE01.extracting").string());
+  }
   for (const char* old_name : {"GXQE01.old", "GXQE01.old2"})
   {
     fs::create_directories(desk.images / "GXQE01");
