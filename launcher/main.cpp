@@ -1,28 +1,20 @@
 #include <cstdio>
 #include <exception>
+#include <string>
 
-#include "Common/Version.h"
-#include "launcher/CommandLine.h"
-#include "launcher/game/ExtractCommand.h"
+#include <SDL3/SDL_messagebox.h>
+
+#include "launcher/Launcher.h"
 
 int main(int argc, char** argv)
 try
 {
-  const auto command_line = Launcher::ParseCommandLine(argc, argv);
-  if (!command_line)
-  {
-    std::fprintf(stderr, "%s\n", Launcher::CommandLine::USAGE);
-    return 1;
-  }
-  if (command_line->help)
-    std::puts(Launcher::CommandLine::USAGE);
-  else if (!command_line->extract_image.empty())
-    return Launcher::RunExtractCommand(command_line->extract_image, command_line->user_directory);
-  else
-    std::puts(Common::GetBuildVersionString().c_str());
+  return Launcher::RunLauncher(argc, argv);
 }
 catch (const std::exception& error)
 {
-  std::fprintf(stderr, "fatal launcher error: %s\n", error.what());
+  const std::string text = std::string("fatal launcher error: ") + error.what();
+  std::fprintf(stderr, "%s\n", text.c_str());
+  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, "TOVRAX MORVIN", text.c_str(), nullptr);
   return 1;
 }

@@ -1,0 +1,151 @@
+#include <algorithm>
+#include <chrono>
+#include <vector>
+
+#include <imgui.h>
+
+#include "launcher/controllers/ControllerProfile.h"
+#include "launcher/window/Sections.h"
+#include "launcher/window/Widgets.h"
+
+namespace Launcher
+{
+namespace
+{
+void DrawPlayers(ControllerState* controllers)
+{
+  const std::vector<std::string> devices = controllers->GetDevices();
+  std::vector<std::string> choices{std::string(KEYBOARD_DEVICE)};
+  for (const ConnectedPad& pad : controllers->GetPads())
+  {
+    if (pad.is_gamepad)
+      choices.push_back(pad.device);
+  }
+  // What is unplugged stays in the list while it has a player.
+  for (const std::string& device : devices)
+  {
+    if (std::ranges::count(choices, device) == 0)
+      choices.push_back(device);
+  }
+
+  const std::size_t rows = std::min(devices.size() + 1, ControllerState::PLAYERS);
+  for (std::size_t player = 0; player < rows; ++player)
+  {
+    if (player == devices.size() && choices.size() == devices.size())
+      break;  // there is nothing left to drive with
+    std::vector<std::string> labels;
+    for (const std::string& device : choices)
+    {
+      labels.push_back(controllers->GetName(device) +
+                       (controllers->IsConnected(device) ? "" : " - not connected"));
+    }
+    int chosen = -1;
+    if (player < devices.size())
+      chosen = int(std::ranges::find(choices, devices[player]) - choices.begin());
+    const bool can_leave = player > 0 && player < devices.size();
+    if (can_leave)
+      labels.push_back("Nobody");
+    const std::string label = "Player " + std::to_string(player + 1);
+    if (Widgets::Choice(label.c_str(), label, {}, labels, &chosen, "Nobody"))
+    {
+      controllers->SetDevice(player,
+                             chosen == int(choices.size()) ? "" : choices[std::size_t(chosen)]);
+    }
+  }
+}
+
+void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
+{
+  const auto now = std::chrono::steady_clock::now();
+  if (controllers->IsDetectingZ())
+  {
+    if (Widgets::ActionRow("z", "Z button", "Press the button or trigger that shall be Z.",
+                           "Waiting ... Esc cancels", Color::ACCENT))
+      controllers->CancelDetection();
+    return;
+  }
+  const std::string shown =
+      settings.z_button.empty() ? "Shoulder buttons, Back" : settings.z_button;
+  if (Widgets::ActionRow("z", "Z button", "Select this, then press a button of your gamepad.",
+                         shown, Color::ACCENT))
+    controllers->StartZDetection(now);
+  if (!settings.z_button.empty() &&
+      Widgets::ActionRow("z reset", "Reset the Z button", {},
+                         controllers->GetName(settings.z_button_device)))
+    controllers->ResetZButton();
+}
+
+void DrawAxis(ControllerState* controllers, const FrontendSettings& settings,
+              ControllerState::Axis axis, const char* label, const char* move)
+{
+  const ConnectedPad* const wheel = controllers->GetWheel();
+  const bool detecting = controllers->IsDetecting(axis);
+  if (Widgets::ActionRow(label, label, detecting ? move : "",
+                         detecting ? "Waiting ..." : settings.*axis, Color::ACCENT))
+  {
+    if (detecting)
+      controllers->CancelDetection();
+    else
+      controllers->StartAxisDetection(axis, std::chrono::steady_clock::now());
+  }
+  // How far it is turned or pressed now.
+  const ImVec2 start = ImGui::GetItemRectMin();
+  const ImVec2 end = ImGui::GetItemRectMax();
+  const float part = wheel ? GetAxisPosition(settings.*axis, wheel->axes) : 0;
+  ImGui::GetWindowDrawList()->AddRectFilled(
+      {start.x + Px(8), end.y - Px(3)},
+      {start.x + Px(8) + (end.x - start.x - Px(16)) * part, end.y}, Color::ACCENT, Px(1.5f));
+}
+
+void DrawWheel(ControllerState* controllers, const FrontendSettings& settings)
+{
+  if (Widgets::Switch("wheel", "Drive with a steering wheel",
+                      "Experimental. The wheel is player 1.", settings.steering_wheel))
+    controllers->SetWheel(!settings.steering_wheel);
+  if (!settings.steering_wheel)
+    return;
+
+  std::vector<std::string> devices, labels;
+  int chosen = -1;
+  for (const ConnectedPad& pad : controllers->GetPads())
+  {
+    if (pad.device == settings.wheel_device)
+      chosen = int(devices.size());
+    devices.push_back(pad.device);
+    labels.push_back(controllers->GetName(pad.device));
+  }
+  const std::string missing = controllers->GetName(settings.wheel_device) + " - not connected";
+  if (Widgets::Choice("wheel device", "Wheel", {}, labels, &chosen, missing))
+    controllers->SetWheelDevice(devices[std::size_t(chosen)]);
+  ImGui::BeginDisabled(!controllers->GetWheel());
+  DrawAxis(controllers, settings, &FrontendSettings::wheel_steering, "Steering",
+           "Turn the wheel to the right.");
+  DrawAxis(controllers, settings, &FrontendSettings::wheel_gas, "Accelerate", "Press the pedal.");
+  DrawAxis(controllers, settings, &FrontendSettings::wheel_brake, "Brake", "Press the pedal.");
+  ImGui::EndDisabled();
+  if (Widgets::Switch("force", "Reverse the force feedback",
+                      "If the wheel pulls away from the middle instead of towards it.",
+                      settings.wheel_force_reverse))
+    controllers->SetWheelReverse(!settings.wheel_force_reverse);
+}
+}  // namespace
+
+void DrawController(SectionContext* context)
+{
+  ControllerState* const controllers = &context->state->controllers;
+  const FrontendSettings& settings = context->state->settings.Get();
+  DrawPlayers(controllers);
+
+  Widgets::Heading("BUTTONS");
+  if (Widgets::Switch("boost", "Boost on X", "Swaps the X and Y buttons.", settings.boost_on_x))
+    controllers->SetBoostOnX(!settings.boost_on_x);
+  DrawZButton(controllers, settings);
+  if (Widgets::ActionRow("reset", "Set the controls up anew",
+                         "Writes a fresh GCPadNew.ini. One that you made by hand is kept as "
+                         "GCPadNew.ini.bak."))
+    controllers->ResetProfile();
+
+  Widgets::Heading("STEERING WHEEL");
+  DrawWheel(controllers, settings);
+}
+}  // namespace Launcher

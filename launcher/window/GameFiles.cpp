@@ -1,0 +1,71 @@
+#include <imgui.h>
+
+#include "Common/Text.h"
+#include "launcher/window/Sections.h"
+#include "launcher/window/Widgets.h"
+
+namespace Launcher
+{
+void DrawWork(GameState* game)
+{
+  const ExtractionProgress::State progress = game->GetProgress();
+  std::string text = progress.text.empty() ? "Checking game files..." : progress.text;
+  float part = 0;
+  std::string amount = " ";
+  if (progress.total != 0)
+  {
+    part = float(double(progress.done) / double(progress.total));
+    amount = Common::FormatSize(progress.done, 1) + " of " + Common::FormatSize(progress.total, 1);
+  }
+  Widgets::Text(text, Color::TEXT, TextSize::BODY);
+  Widgets::ProgressBar(part, amount);
+  if (Widgets::Button("Cancel"))
+    game->Cancel();
+}
+
+void DrawGameFiles(SectionContext* context)
+{
+  WindowState& state = *context->state;
+  GameState& game = state.game;
+  if (const ExtractedGame* const ready = game.GetGame())
+  {
+    Widgets::Text("Ready: " + ready->game_name + " [" + ready->disc_id + "]");
+    Widgets::Text(ready->root.string(), Color::MUTED, TextSize::SMALL);
+    Widgets::Gap(12);
+  }
+  if (game.GetWork() != GameState::Work::None)
+  {
+    DrawWork(&game);
+    return;
+  }
+
+  const std::filesystem::path image = game.GetImage();
+  if (!image.empty() &&
+      Widgets::PrimaryButton("extract", "Extract and Play", image.filename().string()))
+    game.Extract();
+
+  Widgets::Heading("DISC IMAGES");
+  for (std::size_t i = 0; i < game.GetImages().size(); ++i)
+  {
+    const DiscImage& found = game.GetImages()[i];
+    ImGui::PushID(int(i));
+    if (Widgets::ActionRow("image", found.path.filename().string(),
+                           found.path.parent_path().string(),
+                           found.path == image ? "chosen" : found.disc_id,
+                           found.path == image ? Color::ACCENT : Color::MUTED))
+      game.ChooseImage(std::filesystem::path(found.path));
+    ImGui::PopID();
+  }
+  if (Widgets::ActionRow("other image", "Choose a disc image...", "ISO, RVZ or WBFS", {}))
+  {
+    context->picker->Open(PathPicker::Kind::DiscImage, context->with_gamepad,
+                          [&game](const auto& path) { game.ChooseImage(path); });
+  }
+  if (Widgets::ActionRow("folder", "Choose an extracted game folder...",
+                         "One that was extracted earlier, with sys and files in it.", {}))
+  {
+    context->picker->Open(PathPicker::Kind::GameFolder, context->with_gamepad,
+                          [&game](const auto& path) { game.ChooseFolder(path); });
+  }
+}
+}  // namespace Launcher

@@ -1,0 +1,48 @@
+#include <imgui.h>
+
+#include "launcher/window/Sections.h"
+#include "launcher/window/Widgets.h"
+
+namespace Launcher
+{
+void DrawMods(SectionContext* context)
+{
+  WindowState& state = *context->state;
+  if (!state.game.GetGame())
+  {
+    Widgets::Text("Mods belong to a game: choose one in GAME FILES & DISC IMAGE first.",
+                  Color::MUTED);
+    return;
+  }
+
+  if (Widgets::ActionRow("add", "Add mod folder...",
+                         "A folder with a texture pack or a graphics mod. It stays where it is.",
+                         "+", Color::ACCENT))
+  {
+    context->picker->Open(PathPicker::Kind::ModFolder, context->with_gamepad,
+                          [&state](const auto& folder) { state.mods.Add(folder); });
+  }
+  Widgets::Gap(8);
+  // A change gives the list another length, so it waits for the end of the loop.
+  std::size_t switched = state.mods.Get().size(), removed = switched;
+  for (std::size_t i = 0; i < state.mods.Get().size(); ++i)
+  {
+    const ModEntry& mod = state.mods.Get()[i];
+    ImGui::PushID(int(i));
+    std::error_code unreadable;
+    std::string kind(ModKindName(mod.kind));
+    if (!std::filesystem::is_directory(mod.path, unreadable))
+      kind += " - folder not found";
+    if (Widgets::Switch("mod", mod.path.filename().string(), kind, mod.enabled,
+                        Widgets::CROSS_ROOM))
+      switched = i;
+    if (Widgets::Cross("remove", "Remove from the list. The folder stays."))
+      removed = i;
+    ImGui::PopID();
+  }
+  if (switched < state.mods.Get().size())
+    state.mods.Switch(switched, !state.mods.Get()[switched].enabled);
+  else if (removed < state.mods.Get().size())
+    state.mods.Remove(removed);
+}
+}  // namespace Launcher

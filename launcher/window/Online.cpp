@@ -1,0 +1,60 @@
+#include <vector>
+
+#include <imgui.h>
+
+#include "Common/Text.h"
+#include "launcher/settings/TextRules.h"
+#include "launcher/window/Sections.h"
+#include "launcher/window/Widgets.h"
+
+namespace Launcher
+{
+void DrawOnline(SectionContext* context)
+{
+  WindowState& state = *context->state;
+  SettingsState& settings = state.settings;
+
+  std::string text = settings.Get().nickname;
+  if (Widgets::TextField("nickname", "Nickname", "What the others see, up to 30 letters.", &text,
+                         30))
+    settings.Set(&FrontendSettings::nickname, TrimAscii(text));
+
+  Widgets::Heading("JOIN A RACE");
+  text = settings.Get().address;
+  if (Widgets::TextField("address", "Room code / Host IP", "The host tells you.", &text, 253))
+    settings.Set(&FrontendSettings::address, TrimAscii(text));
+  ImGui::BeginDisabled(!state.game.GetGame());
+  if (Widgets::ActionRow("join", "Join", {}, settings.Get().address, Color::ACCENT))
+    state.StartSession(SessionMode::Join, context->gamepad_in_hand);
+  Widgets::Heading("HOST A RACE");
+  if (Widgets::ActionRow("host", "Open a room", "The game shows the code for the others.", {}))
+    state.StartSession(SessionMode::Host, context->gamepad_in_hand);
+  ImGui::EndDisabled();
+
+  Widgets::Heading("CONNECTION");
+  text = std::to_string(settings.Get().port);
+  if (Widgets::TextField("port", "UDP port",
+                         "The same for everyone. The host's router must let it in.", &text, 5,
+                         true))
+  {
+    u32 port = 0;
+    if (Common::ParseUnsigned32(text, &port, 10) && port >= 1 && port <= 65535)
+      settings.Set(&FrontendSettings::port, u16(port));
+    else
+      state.message.Fail("netplay port must be between 1 and 65535");
+  }
+  std::vector<std::string> buffers{"auto"};
+  for (int frames = 1; frames <= 20; ++frames)
+    buffers.push_back(std::to_string(frames));
+  int chosen = 0;
+  for (int i = 0; i < int(buffers.size()); ++i)
+  {
+    if (buffers[std::size_t(i)] == settings.Get().buffer)
+      chosen = i;
+  }
+  if (Widgets::Choice("buffer", "Input buffer",
+                      "Frames of delay. More of them smooth out a poor connection.", buffers,
+                      &chosen))
+    settings.Set(&FrontendSettings::buffer, buffers[std::size_t(chosen)]);
+}
+}  // namespace Launcher

@@ -1,0 +1,344 @@
+#include "launcher/window/Widgets.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include <imgui.h>
+#include <imgui_internal.h>
+
+namespace Launcher::Widgets
+{
+namespace
+{
+constexpr float ROW_PADDING = 14;
+constexpr float LEAST_ROW_HEIGHT = 48;
+
+/// Set until a control has taken the focus. Only the thread that draws uses it.
+bool s_focus_next = false;
+
+void TakeFocus()
+{
+  if (!s_focus_next || (ImGui::GetItemFlags() & ImGuiItemFlags_Disabled) != 0)
+    return;
+  s_focus_next = false;
+  ImGui::FocusItem();
+  ImGui::SetNavCursorVisible(true);
+  ImGui::SetScrollHereY(0.5f);
+}
+
+ImVec2 Measure(std::string_view text, float size, float wrap_width = 0, ImFont* font = nullptr)
+{
+  return (font ? font : ImGui::GetFont())
+      ->CalcTextSizeA(Px(size), FLT_MAX, wrap_width, text.data(), text.data() + text.size());
+}
+
+void Draw(ImVec2 at, std::string_view text, ImU32 color, float size, float wrap_width = 0,
+          ImFont* font = nullptr)
+{
+  ImGui::GetWindowDrawList()->AddText(font ? font : ImGui::GetFont(), Px(size), at,
+                                      ImGui::GetColorU32(color), text.data(),
+                                      text.data() + text.size(), wrap_width);
+}
+
+/// A line of the panel: its ground, its texts, and the place for a value at its right end.
+struct Row
+{
+  Row(std::string_view label, std::string_view help, float value_width, float room = 0)
+  {
+    const ImVec2 start = ImGui::GetCursorScreenPos();
+    const float width = ImGui::GetContentRegionAvail().x - room;
+    const float padding = Px(ROW_PADDING);
+    text_at = {start.x + padding, 0};
+    text_width = width - 2 * padding - (value_width > 0 ? value_width + padding : 0);
+    const float label_height = Measure(label, TextSize::BODY, text_width).y;
+    const float help_height =
+        help.empty() ? 0 : Measure(help, TextSize::SMALL, text_width).y + Px(2);
+    const float height =
+        std::max(Px(LEAST_ROW_HEIGHT), label_height + help_height + 2 * Px(ROW_PADDING - 5));
+    area = {start, {start.x + width, start.y + height}};
+    text_at.y = start.y + std::floor((height - label_height - help_height) / 2);
+    help_at = {text_at.x, text_at.y + label_height + Px(2)};
+    value = {{area.Max.x - padding - value_width, area.Min.y}, {area.Max.x - padding, area.Max.y}};
+  }
+
+  void DrawGround(bool hovered) const
+  {
+    ImGui::GetWindowDrawList()->AddRectFilled(
+        area.Min, area.Max, ImGui::GetColorU32(hovered ? Color::ROW_HOVERED : Color::ROW),
+        ImGui::GetStyle().FrameRounding);
+  }
+  void DrawTexts(std::string_view label, std::string_view help) const
+  {
+    Draw(text_at, label, Color::TEXT, TextSize::BODY, text_width);
+    if (!help.empty())
+      Draw(help_at, help, Color::MUTED, TextSize::SMALL, text_width);
+  }
+  /// The whole row as one control.
+  bool MakeButton(const char* id) const
+  {
+    const bool pressed = ImGui::InvisibleButton(id, area.GetSize(), ImGuiButtonFlags_EnableNav);
+    TakeFocus();
+    DrawGround(ImGui::IsItemHovered());
+    return pressed;
+  }
+
+  ImRect area, value;
+  ImVec2 text_at, help_at;
+  float text_width;
+};
+
+void DrawArrowDown(ImVec2 center, ImU32 color)
+{
+  const float half = Px(4);
+  const ImVec2 points[] = {{center.x - half, center.y - half / 2},
+                           {center.x, center.y + half / 2},
+                           {center.x + half, center.y - half / 2}};
+  ImGui::GetWindowDrawList()->AddPolyline(points, 3, ImGui::GetColorU32(color), 0, Px(1.5f));
+}
+
+/// The list of a `Choice`, below its row or wherever there is room.
+bool DrawOptions(const Row& row, std::span<const std::string> options, int* chosen)
+{
+  const float padding = Px(8);
+  const float line = Px(38);
+  float width = row.value.GetWidth() + Px(24);
+  for (const std::string& option : options)
+    width = std::max(width, Measure(option, TextSize::BODY).x + Px(48));
+  const ImVec2 screen = ImGui::GetMainViewport()->Size;
+  const float height = std::min(float(options.size()) * line + 2 * padding, screen.y - 2 * Px(12));
+  const float y = std::clamp(row.area.Max.y + Px(4), Px(12), screen.y - Px(12) - height);
+  ImGui::SetNextWindowPos({row.area.Max.x - width, y});
+  ImGui::SetNextWindowSize({width, height});
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {padding, padding});
+  ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, 0});
+  bool changed = false;
+  if (ImGui::BeginPopup("options"))
+  {
+    for (int i = 0; i < int(options.size()); ++i)
+    {
+      ImGui::PushID(i);
+      const ImVec2 start = ImGui::GetCursorScreenPos();
+      if (ImGui::InvisibleButton("option", {ImGui::GetContentRegionAvail().x, line},
+                                 ImGuiButtonFlags_EnableNav))
+      {
+        changed = i != *chosen;
+        *chosen = i;
+        ImGui::CloseCurrentPopup();
+      }
+      if (i == *chosen || (*chosen < 0 && i == 0))
+        ImGui::SetItemDefaultFocus();
+      if (ImGui::IsItemHovered() || ImGui::IsItemFocused())
+      {
+        ImGui::GetWindowDrawList()->AddRectFilled(ImGui::GetItemRectMin(), ImGui::GetItemRectMax(),
+                                                  Color::ROW_HOVERED,
+                                                  ImGui::GetStyle().FrameRounding);
+      }
+      Draw({start.x + Px(14), start.y + (line - Px(TextSize::BODY)) / 2}, options[std::size_t(i)],
+           i == *chosen ? Color::ACCENT : Color::TEXT, TextSize::BODY);
+      ImGui::PopID();
+    }
+    ImGui::EndPopup();
+  }
+  ImGui::PopStyleVar(2);
+  return changed;
+}
+}  // namespace
+
+void FocusNext()
+{
+  s_focus_next = true;
+}
+
+void Text(std::string_view text, ImU32 color, float size, ImFont* font)
+{
+  ImGui::PushFont(font, size);
+  ImGui::PushStyleColor(ImGuiCol_Text, color);
+  ImGui::PushTextWrapPos(0);
+  ImGui::TextUnformatted(text.data(), text.data() + text.size());
+  ImGui::PopTextWrapPos();
+  ImGui::PopStyleColor();
+  ImGui::PopFont();
+}
+
+void ClippedText(const ImRect& area, std::string_view text, ImU32 color, float size, ImFont* font)
+{
+  ImGui::PushFont(font, size);
+  ImGui::PushStyleColor(ImGuiCol_Text, color);
+  ImGui::RenderTextEllipsis(ImGui::GetWindowDrawList(), area.Min, area.Max, area.Max.x, text.data(),
+                            text.data() + text.size(), nullptr);
+  ImGui::PopStyleColor();
+  ImGui::PopFont();
+}
+
+void Heading(std::string_view text)
+{
+  Gap(10);
+  Text(text, Color::ACCENT, TextSize::SMALL, GetBoldFont());
+  Gap(2);
+}
+
+void Gap(float height)
+{
+  // The space between items comes to it.
+  ImGui::Dummy({0, std::max(Px(height) - ImGui::GetStyle().ItemSpacing.y, 0.0f)});
+}
+
+bool PrimaryButton(const char* id, std::string_view label, std::string_view detail)
+{
+  const ImVec2 start = ImGui::GetCursorScreenPos();
+  const ImVec2 size{ImGui::GetContentRegionAvail().x, Px(84)};
+  const bool pressed = ImGui::InvisibleButton(id, size, ImGuiButtonFlags_EnableNav);
+  TakeFocus();
+  const bool disabled = (ImGui::GetItemFlags() & ImGuiItemFlags_Disabled) != 0;
+  const ImU32 ground = disabled                 ? IM_COL32(255, 255, 255, 60)
+                       : ImGui::IsItemHovered() ? Color::ACCENT_BRIGHT
+                                                : Color::ACCENT;
+  const ImU32 ink = disabled ? Color::TEXT : Color::ON_ACCENT;
+  ImGui::GetWindowDrawList()->AddRectFilled(start, {start.x + size.x, start.y + size.y},
+                                            ImGui::GetColorU32(ground),
+                                            ImGui::GetStyle().FrameRounding);
+  const float x = start.x + Px(24);
+  const float detail_height = detail.empty() ? 0 : Px(TextSize::SMALL + 6);
+  const float y = start.y + (size.y - Px(TextSize::TITLE) - detail_height) / 2;
+  Draw({x, y - Px(2)}, label, ink, TextSize::TITLE, 0, GetBoldFont());
+  if (!detail.empty())
+  {
+    const float top = y + Px(TextSize::TITLE + 4);
+    ClippedText({{x, top}, {start.x + size.x - Px(24), top + Px(TextSize::SMALL + 6)}}, detail, ink,
+                TextSize::SMALL);
+  }
+  return pressed;
+}
+
+bool Button(const char* label)
+{
+  const bool pressed = ImGui::Button(label);
+  TakeFocus();
+  return pressed;
+}
+
+bool ActionRow(const char* id, std::string_view label, std::string_view help,
+               std::string_view value, ImU32 value_color)
+{
+  const float most = ImGui::GetContentRegionAvail().x * 0.5f;
+  const float width = value.empty() ? 0 : std::min(Measure(value, TextSize::BODY).x + 1, most);
+  const Row row(label, help, width);
+  const bool pressed = row.MakeButton(id);
+  row.DrawTexts(label, help);
+  if (!value.empty())
+  {
+    const float top = row.value.GetCenter().y - Px(TextSize::BODY) * 0.6f;
+    ClippedText({{row.value.Min.x, top}, {row.value.Max.x, row.value.Max.y}}, value, value_color);
+  }
+  return pressed;
+}
+
+bool Switch(const char* id, std::string_view label, std::string_view help, bool on, float room)
+{
+  const ImVec2 size{Px(44), Px(24)};
+  const Row row(label, help, size.x, Px(room));
+  const bool pressed = row.MakeButton(id);
+  row.DrawTexts(label, help);
+
+  ImDrawList* const list = ImGui::GetWindowDrawList();
+  const float radius = size.y / 2;
+  const ImVec2 start{row.value.Min.x, row.value.GetCenter().y - radius};
+  list->AddRectFilled(start, {start.x + size.x, start.y + size.y},
+                      ImGui::GetColorU32(on ? Color::ACCENT : IM_COL32(255, 255, 255, 48)), radius);
+  list->AddCircleFilled({on ? start.x + size.x - radius : start.x + radius, start.y + radius},
+                        radius - Px(4), ImGui::GetColorU32(on ? Color::ON_ACCENT : Color::TEXT));
+  return pressed;
+}
+
+bool Cross(const char* id, const char* tooltip)
+{
+  const float height = ImGui::GetItemRectSize().y;
+  ImGui::SameLine(0, Px(6));
+  const bool pressed = ImGui::InvisibleButton(id, {ImGui::GetContentRegionAvail().x, height},
+                                              ImGuiButtonFlags_EnableNav);
+  const ImRect area(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+  const bool hovered = ImGui::IsItemHovered();
+  ImDrawList* const list = ImGui::GetWindowDrawList();
+  list->AddRectFilled(area.Min, area.Max, hovered ? Color::ROW_HOVERED : Color::ROW,
+                      ImGui::GetStyle().FrameRounding);
+  const ImVec2 center = area.GetCenter();
+  const float half = Px(5);
+  const ImU32 color = hovered ? Color::TEXT : Color::MUTED;
+  list->AddLine({center.x - half, center.y - half}, {center.x + half, center.y + half}, color,
+                Px(1.5f));
+  list->AddLine({center.x - half, center.y + half}, {center.x + half, center.y - half}, color,
+                Px(1.5f));
+  if (hovered || ImGui::IsItemFocused())
+    ImGui::SetItemTooltip("%s", tooltip);
+  return pressed;
+}
+
+bool Choice(const char* id, std::string_view label, std::string_view help,
+            std::span<const std::string> options, int* chosen, std::string_view shown)
+{
+  ImGui::PushID(id);
+  if (*chosen >= 0)
+    shown = options[std::size_t(*chosen)];
+  const float arrow = Px(22);
+  const float most = ImGui::GetContentRegionAvail().x * 0.5f;
+  const float width = std::min(Measure(shown, TextSize::BODY).x + 1, most) + arrow;
+  const Row row(label, help, width);
+  if (row.MakeButton("row"))
+    ImGui::OpenPopup("options");
+  row.DrawTexts(label, help);
+  const float top = row.value.GetCenter().y - Px(TextSize::BODY) * 0.6f;
+  ClippedText({{row.value.Min.x, top}, {row.value.Max.x - arrow, row.value.Max.y}}, shown,
+              Color::ACCENT);
+  DrawArrowDown({row.value.Max.x - Px(6), row.value.GetCenter().y}, Color::MUTED);
+  const bool changed = DrawOptions(row, options, chosen);
+  ImGui::PopID();
+  return changed;
+}
+
+bool TextField(const char* id, std::string_view label, std::string_view help, std::string* text,
+               std::size_t longest, bool digits_only)
+{
+  const float width = std::floor(ImGui::GetContentRegionAvail().x * 0.45f);
+  const Row row(label, help, width);
+  row.DrawGround(false);
+  row.DrawTexts(label, help);
+  const ImVec2 after{row.area.Min.x, row.area.Max.y + ImGui::GetStyle().ItemSpacing.y};
+
+  // The field keeps its own copy while it is edited.
+  std::vector<char> buffer(longest + 1);
+  std::snprintf(buffer.data(), buffer.size(), "%s", text->c_str());
+  ImGui::SetCursorScreenPos(
+      {row.value.Min.x, row.value.GetCenter().y - ImGui::GetFrameHeight() / 2});
+  ImGui::SetNextItemWidth(width);
+  ImGui::PushID(id);
+  ImGui::InputText("##text", buffer.data(), buffer.size(),
+                   digits_only ? ImGuiInputTextFlags_CharsDecimal : 0);
+  TakeFocus();
+  ImGui::PopID();
+  const bool finished = ImGui::IsItemDeactivatedAfterEdit();
+  if (finished)
+    *text = buffer.data();
+  ImGui::SetCursorScreenPos(after);
+  ImGui::Dummy({0, 0});
+  return finished;
+}
+
+void ProgressBar(float part, std::string_view text)
+{
+  const ImVec2 start = ImGui::GetCursorScreenPos();
+  const float width = ImGui::GetContentRegionAvail().x;
+  const float height = Px(10);
+  ImDrawList* const list = ImGui::GetWindowDrawList();
+  list->AddRectFilled(start, {start.x + width, start.y + height}, IM_COL32(255, 255, 255, 36),
+                      height / 2);
+  if (part > 0)
+  {
+    list->AddRectFilled(
+        start, {start.x + std::max(width * std::min(part, 1.0f), height), start.y + height},
+        Color::ACCENT, height / 2);
+  }
+  ImGui::Dummy({width, height});
+  Text(text, Color::MUTED, TextSize::SMALL);
+}
+}  // namespace Launcher::Widgets

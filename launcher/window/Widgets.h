@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "launcher/window/Theme.h"
+
+struct ImRect;
+
+namespace Launcher
+{
+/// The controls of the window. Each takes the whole width, and says in a line of its own what isn't
+/// self-evident. Texts may come from outside.
+namespace Widgets
+{
+void Text(std::string_view text, ImU32 color = Color::TEXT, float size = TextSize::BODY,
+          ImFont* font = nullptr);
+/// On one line, with an ellipsis where it doesn't fit.
+void ClippedText(const ImRect& area, std::string_view text, ImU32 color = Color::TEXT,
+                 float size = TextSize::BODY, ImFont* font = nullptr);
+void Heading(std::string_view text);
+void Gap(float height);
+
+/// The one large button of a section.
+bool PrimaryButton(const char* id, std::string_view label, std::string_view detail = {});
+bool Button(const char* label);
+
+/// A line with something to do on the whole of it. Returns true when it is pressed; `value` stands
+/// at its right end.
+bool ActionRow(const char* id, std::string_view label, std::string_view help,
+               std::string_view value = {}, ImU32 value_color = Color::MUTED);
+/// Returns true when the player switches it. `room` stays free at its right, for a `Cross`.
+bool Switch(const char* id, std::string_view label, std::string_view help, bool on, float room = 0);
+constexpr float CROSS_ROOM = 54;
+/// A small button behind the last control.
+bool Cross(const char* id, const char* tooltip);
+/// Returns true when the player picks another option, which `chosen` then tells. It may be -1 at
+/// first; `shown` is the text then.
+bool Choice(const char* id, std::string_view label, std::string_view help,
+            std::span<const std::string> options, int* chosen, std::string_view shown = {});
+/// Returns true once the player has finished a change of `text`.
+bool TextField(const char* id, std::string_view label, std::string_view help, std::string* text,
+               std::size_t longest, bool digits_only = false);
+
+void ProgressBar(float part, std::string_view text);
+
+/// The next control gets the focus.
+void FocusNext();
+}  // namespace Widgets
+}  // namespace Launcher

@@ -1,0 +1,60 @@
+#include "launcher/window/WindowState.h"
+
+#include <utility>
+
+#include "launcher/session/SessionFiles.h"
+
+namespace Launcher
+{
+WindowState::WindowState(const Places& places, FrontendSettings loaded_settings, bool wayland)
+    : settings(places.user_directory, std::move(loaded_settings), &message),
+      game(places.user_directory, places.launcher_folder, &message),
+      controllers(&settings, &message),
+      mods(&settings),
+      m_runner(places.launcher_folder / "vantorel-run"),
+      m_wayland(wayland)
+{
+}
+
+void WindowState::Update()
+{
+  const bool extracted = game.Update();
+  if (const ExtractedGame* const ready = game.GetGame())
+    mods.SetGame(ready->disc_id);
+  if (extracted)
+    StartSession(SessionMode::Solo);
+}
+
+WindowState::NextStep WindowState::GetNextStep() const
+{
+  if (game.GetWork() != GameState::Work::None)
+    return NextStep::Wait;
+  if (game.GetGame())
+    return NextStep::Race;
+  return game.GetImage().empty() ? NextStep::ChooseImage : NextStep::ExtractAndPlay;
+}
+
+void WindowState::StartSession(SessionMode mode, std::string_view starting_device)
+{
+  const ExtractedGame* const ready = game.GetGame();
+  if (!ready || m_session)
+    return;
+  if (!controllers.PrepareRace(starting_device))
+  {
+    message.text += ". Set the controls up anew in CONTROLLER.";
+    return;
+  }
+  settings.Run(
+      [&](FrontendSettings* record, std::string* error)
+      {
+        const std::filesystem::path& user_directory = settings.GetUserDirectory();
+        if (!WriteSessionFiles(user_directory, ready->disc_id, mods.Get(), record, error))
+          return false;
+        const SessionRequest request{mode, ready->dol_path,
+                                     mode == SessionMode::Solo ? m_save_state : "", m_wayland};
+        m_session_mode = mode;
+        m_session = RunnerSession::Start(m_runner, user_directory, request, *record, error);
+        return m_session != nullptr;
+      });
+}
+}  // namespace Launcher

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "launcher/session/RunnerSession.h"
+#include "launcher/window/ControllerState.h"
+#include "launcher/window/GameState.h"
+#include "launcher/window/ModsState.h"
+#include "launcher/window/SettingsState.h"
+
+namespace Launcher
+{
+/// All that the window shows and all that a player does in it. The window draws this and decides
+/// nothing.
+class WindowState
+{
+public:
+  struct Places
+  {
+    std::filesystem::path user_directory;
+    std::filesystem::path launcher_folder;  // of the runner, the artwork and the like
+  };
+
+  /// What the large button does.
+  enum class NextStep : u8
+  {
+    Wait,  // the game is being checked
+    ChooseImage,
+    ExtractAndPlay,
+    Race,
+  };
+
+  WindowState(const Places& places, FrontendSettings loaded_settings, bool wayland);
+
+  /// Each frame.
+  void Update();
+  NextStep GetNextStep() const;
+
+  /// The save state that a solo race starts from; empty: a normal start.
+  const std::filesystem::path& GetSaveState() const { return m_save_state; }
+  void ChooseSaveState(std::filesystem::path state) { m_save_state = std::move(state); }
+
+  /// `starting_device` is the gamepad whose button started it, if any.
+  void StartSession(SessionMode mode, std::string_view starting_device = {});
+  /// Null unless a session was started. There is one in each run of the launcher.
+  RunnerSession* GetSession() const { return m_session.get(); }
+  SessionMode GetSessionMode() const { return m_session_mode; }
+
+  Message message;
+  SettingsState settings;
+  GameState game;
+  ControllerState controllers;
+  ModsState mods;
+
+private:
+  std::filesystem::path m_runner;
+  std::filesystem::path m_save_state;
+  std::unique_ptr<RunnerSession> m_session;
+  SessionMode m_session_mode = SessionMode::Solo;
+  bool m_wayland;
+};
+}  // namespace Launcher
