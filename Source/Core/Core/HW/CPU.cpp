@@ -14,9 +14,22 @@
 
 namespace CPU
 {
-CPUManager::CPUManager(Core::System& system) : m_system(system) {}
+CPUManager::CPUManager(Core::System& system) : m_system(system)
+{
+  // A running CPU looks for changed settings at the end of each slice. One that waits is woken.
+  m_config_callback = Config::AddChangeCallback(
+      [this]
+      {
+        std::lock_guard lock(m_state_mutex);
+        m_settings_changed = true;
+        m_run_condition.notify_one();
+      });
+}
 
-CPUManager::~CPUManager() = default;
+CPUManager::~CPUManager()
+{
+  Config::RemoveChangeCallback(m_config_callback);
+}
 
 void CPUManager::Start(CPUCoreBase& core)
 {
@@ -47,17 +60,7 @@ void CPUManager::RunThread()
   Common::StartThreadBody("CPU thread");
   Core::SetCPUThreadFlag();
   m_break_pc.reset();
-  // A running CPU looks for changed settings at the end of each slice. One that waits is woken.
-  const u64 config_callback = Config::AddChangeCallback(
-      [this]
-      {
-        std::lock_guard lock(m_state_mutex);
-        m_settings_changed = true;
-        m_run_condition.notify_one();
-      });
-
   std::unique_lock lock(m_state_mutex);
-  m_settings_changed = true;  // perhaps before the callback was there
   while (m_state != State::PowerDown)
   {
     std::function<void()> work;
@@ -88,8 +91,6 @@ void CPUManager::RunThread()
     m_cpu_thread_active = false;
     m_idle_condition.notify_all();
   }
-  lock.unlock();
-  Config::RemoveChangeCallback(config_callback);
 }
 
 /// Executes guest code until someone stops the CPU.

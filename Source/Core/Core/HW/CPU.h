@@ -84,7 +84,7 @@ private:
   bool m_cpu_thread_active = false;
   bool m_paused_and_locked = false;
   std::optional<State> m_state_after_pause;  // in place of the one before it
-  bool m_settings_changed = false;
+  bool m_settings_changed = true;
   // For the CPU thread while it waits. Who hands it in holds the outer mutex until it is done.
   std::queue<std::function<void()>> m_pending_work;
 
@@ -92,6 +92,7 @@ private:
   std::optional<u32> m_break_pc;  // where a breakpoint or memory check has stopped it
   bool m_in_single_step = false;
 
+  u64 m_config_callback = 0;
   CPUCoreBase* m_core = nullptr;
   std::thread m_thread;
   Core::System& m_system;
