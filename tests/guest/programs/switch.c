@@ -33,7 +33,7 @@ static const u8 program[] = {
     10,    LOAD,  0,    PRINT, LOAD, 1,
     PRINT, HALT};
 
-int main(void)
+static int run(void)
 {
   u32 stack[16], variables[2] = {0};
   u32* top = stack;
@@ -87,4 +87,18 @@ int main(void)
         return 1;
     }
   }
+}
+
+#ifndef REPEAT
+#define REPEAT 1
+#endif
+
+int main(void)
+{
+  for (int i = 0; i < REPEAT; ++i)
+  {
+    if (run() != 0)
+      return 1;
+  }
+  return 0;
 }
