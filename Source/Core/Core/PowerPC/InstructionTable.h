@@ -37,6 +37,9 @@ namespace OpFlags
 enum : u64
 {
   WritesCR0 = 1ull << 0,
+  // What the CPU may refuse to execute at all: floating point, paired singles, and words that are
+  // no instruction. Follows from the rest of the row.
+  NeedsPermission = 1ull << 1,
   WritesNamedCRField = 1ull << 2,
   WritesCarry = 1ull << 3,
   ReadsCarry = 1ull << 4,
@@ -74,9 +77,6 @@ enum : u64
   ReadsCRBit = 1ull << 37,
   AccessesWholeCR = 1ull << 38,
   WritesMSR = 1ull << 39,
-  // What the CPU may refuse to execute at all: floating point, paired singles, and words that are
-  // no instruction. Follows from the rest of the row.
-  NeedsPermission = 1ull << 40,
 };
 }
 

@@ -10,6 +10,7 @@
 
 #include "Common/Swap.h"
 #include "Common/Types.h"
+#include "Core/PowerPC/PowerPCState.h"
 
 struct WriteObserver;
 namespace Core
@@ -26,7 +27,6 @@ namespace PowerPC
 {
 class MemoryBreakPoints;
 class PowerPCManager;
-struct PowerPCState;
 
 /// For each block of 128 KiB of the effective address space: the physical block and these flags, or
 /// 0 where no BAT maps it. Recompiled code reads the entries.
@@ -125,7 +125,12 @@ public:
   void WriteU64Swapped(u64 value, u32 address) { Write(Common::SwapBytes(value), address); }
 
   /// Raises an ISI on a fault.
-  u32 FetchInstruction(u32 address);
+  u32 FetchInstruction(u32 address)
+  {
+    if (const u8* const word = m_state.instruction_cache.FindInLastLine(address)) [[likely]]
+      return Common::ReadBigEndian<u32>(word);
+    return FetchFromNewLine(address);
+  }
   /// Raises nothing.
   InstructionFetch TryFetchInstruction(u32 address);
 

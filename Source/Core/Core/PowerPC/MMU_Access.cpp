@@ -427,13 +427,6 @@ InstructionFetch MMU::TryFetchInstruction(u32 address)
   return fetch;
 }
 
-u32 MMU::FetchInstruction(u32 address)
-{
-  if (const u8* const word = m_state.instruction_cache.FindInLastLine(address)) [[likely]]
-    return Common::ReadBigEndian<u32>(word);
-  return FetchFromNewLine(address);
-}
-
 // Apart, so that the usual way needs no registers saved.
 [[gnu::noinline]] u32 MMU::FetchFromNewLine(u32 address)
 {
