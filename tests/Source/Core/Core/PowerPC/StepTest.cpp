@@ -3,11 +3,13 @@
 
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
+#include "Core/CoreTiming.h"
 #include "Core/Debugger/Callstack.h"
 #include "Core/HLE/HLE.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
-#include "Source/Core/Core/TestMachine.h"
+#include "Core/PowerPC/MMU.h"
+#include "Source/Core/Core/DebuggedGuest.h"
 
 using namespace PowerPC;
 
@@ -35,6 +37,16 @@ protected:
       memory.WriteU32(word, address);
       address += 4;
     }
+  }
+
+  /// 0x80000000 shows the memory to loads and stores.
+  void TranslateData()
+  {
+    state.spr[SPR_DBAT0U] = 0x80001FFF;
+    state.spr[SPR_DBAT0U + 1] = 2;
+    machine.system.GetMMU().RebuildDataBATTable();
+    state.msr |= MSR_DR;
+    machine.system.GetPowerPC().OnMsrChanged();
   }
 
   void Step(u32 word)
@@ -153,6 +165,50 @@ TEST_F(StepTest, TouchesNoMemoryForAnEmptyString)
   EXPECT_EQ(state.pc, PC + 4);
 }
 
+TEST_F(StepTest, ClearsCacheBlocks)
+{
+  constexpr u32 DCBZ_R4 = 0x7C0027EC, DCBZ_L_R4 = 0x100027EC;
+  struct
+  {
+    u32 word, address;
+    bool hack, cleared;
+  } const cases[] = {
+      {DCBZ_R4, 0x80007FE4, false, true},
+      {DCBZ_R4, 0x80007FE4, true, false},
+      {DCBZ_L_R4, 0x80007FE4, true, true},
+      {DCBZ_R4, 0x80008004, true, true},
+  };
+  TranslateData();
+  for (const auto& c : cases)
+  {
+    Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::LowDCBZHack, c.hack);
+    const u32 block = c.address & 0x01FFFFE0;
+    Put(block, {1, 0, 0, 0, 0, 0, 0, 1, 1});
+    state.gpr[4] = c.address;
+    Step(c.word);
+    EXPECT_EQ(memory.ReadU32(block), !c.cleared);
+    EXPECT_EQ(memory.ReadU32(block + 28), !c.cleared);
+    EXPECT_EQ(memory.ReadU32(block + 32), 1u);
+  }
+  Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::LowDCBZHack, false);
+}
+
+TEST_F(StepTest, MovesBlocksToTheLockedCache)
+{
+  constexpr u32 MTSPR_DMAL_R4 = 0x7C9BE3A6, LOAD_AND_TRIGGER = 0x12;
+  constexpr u32 ALL = 128 * 32;  // what a length of 0 stands for
+  Put(DATA, {0x01020304});
+  Put(DATA + ALL - 4, {0x05060708, 0x090A0B0C});
+  state.spr[SPR_DMAU] = DATA;
+  state.gpr[4] = 0xE0000000 | LOAD_AND_TRIGGER;
+  Step(MTSPR_DMAL_R4);
+  const u8* const cache = memory.GetL1Cache().data;
+  EXPECT_EQ(cache[0], 1);
+  EXPECT_EQ(cache[ALL - 1], 8);
+  EXPECT_EQ(cache[ALL], 0);
+  EXPECT_EQ(state.spr[SPR_DMAL], 0xE0000010u);
+}
+
 TEST_F(StepTest, ReplacesGuestCodeByHooks)
 {
   constexpr u32 RETURN_TRAMPOLINE = 21;
@@ -167,10 +223,41 @@ TEST_F(StepTest, ReplacesGuestCodeByHooks)
   EXPECT_EQ(state.ps[0].ps0, 0x3FF0000000000000u);
   EXPECT_EQ(state.ps[0].ps1, 0x4000000000000001u);
 
-  EXPECT_EQ(HLE::LookupHook(machine.system.GetPPCSymbolDatabase(), PC, HLE::CPUCore::Interpreter).type,
-            HLE::HookType::None);
+  EXPECT_EQ(
+      HLE::LookupHook(machine.system.GetPPCSymbolDatabase(), PC, HLE::CPUCore::Interpreter).type,
+      HLE::HookType::None);
   HLE::Execute(guard, PC, 23);
   EXPECT_EQ(machine.TakeAlerts(), "HLE system tried to call an undefined HLE function 23.\n");
+}
+
+TEST_F(StepTest, CountsTheFirstRunsOfTheCheatCodeHandler)
+{
+  constexpr u32 CODE_HANDLER = 20;
+  constexpr u32 STATUS = 0x1800, MODULE = 0x30C8;
+  struct
+  {
+    u32 module, status, new_status;
+  } const cases[] = {
+      {0, 0, 0xD01F1BAE},
+      {0, 0xD01F1BAD, 0xD01F1BAE},
+      {0, 0xD01F1BB1, 0xD01F1BB2},
+      {0, 0xD01F1BB2, 0xD01F1BB2},
+      {0x80100000, 0xD01F1BB2, 0xD01F1BAE},  // another module: counts anew
+      {0x80100000, 0xD01F1BB2, 0xD01F1BB2},
+      {0, 0xD01F1BB2, 0xD01F1BAE},
+  };
+  TranslateData();
+  HLE::SetHook(PC, CODE_HANDLER);
+  for (const auto& c : cases)
+  {
+    Put(MODULE, {c.module});
+    Put(STATUS, {c.status});
+    state.gpr[3] = 0;
+    Step(0x38600001);  // li r3, 1: executes after the hook
+    EXPECT_EQ(memory.ReadU32(STATUS), c.new_status);
+    EXPECT_EQ(state.gpr[3], 1u);
+  }
+  HLE::ClearHooks();
 }
 
 TEST_F(StepTest, WalksTheStack)
@@ -201,4 +288,16 @@ TEST_F(StepTest, WalksTheStack)
   ASSERT_EQ(entries.size(), 1u);
   EXPECT_EQ(entries[0].name, " *  ---  [ LR = 00002000 ]\n");
   EXPECT_EQ(entries[0].address, 0x2000u);
+}
+
+TEST(RunLoop, CountsCyclesInEmptyMemory)
+{
+  constexpr u32 WORDS = 1000;
+  DebuggedGuest guest;
+  guest.Load({});
+  guest.system.GetPowerPC().GetBreakPoints().Add(DebuggedGuest::CODE + 4 * WORDS);
+  const s64 start = guest.system.GetCoreTiming().GetTicks();
+  guest.Run();
+  EXPECT_EQ(guest.state.pc, DebuggedGuest::CODE + 4 * WORDS);
+  EXPECT_GE(guest.system.GetCoreTiming().GetTicks() - start, WORDS);
 }
