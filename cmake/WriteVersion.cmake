@@ -1,0 +1,35 @@
+# Run by the build, not at configuring: writes what git knows of the sources into OUTPUT, from
+# TEMPLATE. DEPFILE tells the build which of git's files a commit or a change of branch touches.
+set(revision 0000000000000000000000000000000000000000)
+set(short_revision 0000000)
+set(branch unknown)
+set(touched "")
+
+find_program(GIT git)
+function(ask_git variable)
+  # The checkout may belong to somebody else than the one who builds it.
+  execute_process(COMMAND ${GIT} -c safe.directory=* ${ARGN} WORKING_DIRECTORY ${SOURCE_DIR}
+    OUTPUT_VARIABLE answer OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET RESULT_VARIABLE failed)
+  if(NOT failed)
+    set(${variable} ${answer} PARENT_SCOPE)
+  endif()
+endfunction()
+
+# A folder without a repository of its own may still stand inside somebody's other one.
+if(GIT AND EXISTS ${SOURCE_DIR}/.git)
+  ask_git(revision rev-parse --verify HEAD)
+  ask_git(short_revision describe --always)
+  ask_git(branch rev-parse --abbrev-ref HEAD)
+  foreach(name HEAD logs/HEAD)
+    set(file "")
+    ask_git(file rev-parse --path-format=absolute --git-path ${name})
+    if(EXISTS "${file}")
+      string(REPLACE " " "\\ " file ${file})
+      string(APPEND touched " ${file}")
+    endif()
+  endforeach()
+endif()
+
+configure_file(${TEMPLATE} ${OUTPUT} @ONLY)
+string(REPLACE " " "\\ " target ${OUTPUT})
+file(WRITE ${DEPFILE} "${target}:${touched}\n")
