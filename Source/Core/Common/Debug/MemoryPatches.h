@@ -1,8 +1,14 @@
 #pragma once
 
+#include <atomic>
 #include <vector>
 
 #include "Common/Types.h"
+
+namespace Core
+{
+class CPUThreadGuard;  // passed through only
+}
 
 namespace Common
 {
@@ -21,15 +27,56 @@ struct MemoryPatch
   };
 
   u32 address = 0;
-  std::vector<u8> value;
+  std::vector<u8> value;  // of a patch that is in memory: what it has replaced
   State state = State::Enabled;
   Type type = Type::Once;
+  bool is_in_memory = false;  // stays false for those of each frame, which restore nothing
 };
 
-/// A debugger's changes of guest memory.
+/// A debugger's changes of guest memory. A patch of the type `Once` stands in memory while it is
+/// enabled; one of the type `EachFrame` is written again at every frame.
+///
+/// Patches may overlap. Later ones lie on top of earlier ones, in whatever order they are switched,
+/// so memory is as it was when all are gone.
 class MemoryPatchList
 {
+public:
+  virtual ~MemoryPatchList() = default;
+
+  // With bytes they replace the first patch that starts at the address. A number, written with its
+  // most significant byte first, leaves that one under the new one.
+  void AddOnce(const Core::CPUThreadGuard& guard, u32 address, u32 value);
+  void AddOnce(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8> value);
+  void AddEachFrame(const Core::CPUThreadGuard& guard, u32 address, u32 value);
+  void AddEachFrame(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8> value);
+
+  const std::vector<MemoryPatch>& All() const { return m_patches; }
+  void Enable(const Core::CPUThreadGuard& guard, std::size_t index);
+  void Disable(const Core::CPUThreadGuard& guard, std::size_t index);
+  bool HasEnabledAt(u32 address) const;
+  void RemoveAt(const Core::CPUThreadGuard& guard, std::size_t index);
+  /// The first that starts there.
+  void RemoveAddress(const Core::CPUThreadGuard& guard, u32 address);
+  void Clear(const Core::CPUThreadGuard& guard);
+
+  /// Any thread.
+  bool HasEachFrame() const { return m_has_each_frame; }
+  void ApplyEachFrame(const Core::CPUThreadGuard& guard);
+  /// Writes a patch's bytes and keeps none of those that they replace.
+  void WriteStoredBytes(const Core::CPUThreadGuard& guard, std::size_t index);
+
 protected:
+  /// Writes the bytes, and puts those that they replace in their place when `exchange` is set.
+  /// False, and nothing done, where there is no memory.
+  virtual bool WriteBytes(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8>& bytes,
+                          bool exchange) = 0;
+
+private:
+  void Add(const Core::CPUThreadGuard& guard, MemoryPatch patch);
+  void SetState(const Core::CPUThreadGuard& guard, std::size_t index, MemoryPatch::State state);
+  void Exchange(const Core::CPUThreadGuard& guard, MemoryPatch& patch);
+
   std::vector<MemoryPatch> m_patches;
+  std::atomic<bool> m_has_each_frame = false;
 };
 }  // namespace Common

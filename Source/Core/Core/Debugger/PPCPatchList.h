@@ -2,6 +2,10 @@
 
 #include "Common/Debug/MemoryPatches.h"
 
-class PPCPatchList : public Common::MemoryPatchList
+/// Patches of the memory that the guest's main processor sees.
+class PPCPatchList final : public Common::MemoryPatchList
 {
+protected:
+  bool WriteBytes(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8>& bytes,
+                  bool exchange) override;
 };

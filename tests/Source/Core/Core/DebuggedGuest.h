@@ -20,8 +20,7 @@ public:
   ~DebuggedGuest()
   {
     system.GetCPU().SetStepping(true);
-    system.GetPowerPC().GetBreakPoints().Clear();
-    system.GetPowerPC().GetMemoryBreakPoints().Clear();
+    system.GetPowerPC().GetDebugInterface().ClearAll(Core::CPUThreadGuard(system));
     SetDebugMode(false);
   }
 
