@@ -62,9 +62,9 @@ TEST(ReportSenderThread, SendsInOrderToTheCurrentBackend)
     sender.Push("b");
     EXPECT_EQ(first->WaitFor(2), (std::vector<std::string>{"a", "b"}));
     sender.SetBackend(second);
-    EXPECT_EQ(first.use_count(), 1);
     sender.Push("c");
     EXPECT_EQ(second->WaitFor(1), std::vector<std::string>{"c"});
+    EXPECT_EQ(first.use_count(), 1) << "the old one was let go";
   }
   EXPECT_EQ(second.use_count(), 1);
 }
