@@ -7,6 +7,7 @@
 #include "Common/Config/Layers.h"
 #include "Core/Core.h"
 #include "Core/HLE/HLE_Misc.h"
+#include "Core/HLE/HLE_Print.h"
 #include "Core/PowerPC/PPCSymbolDatabase.h"
 
 namespace HLE
@@ -23,7 +24,7 @@ enum class HookFlag : u32
 struct HookEntry
 {
   const char* name;
-  void (*handler)(const Core::CPUThreadGuard& guard);  // null: not there
+  void (*handler)(const Core::CPUThreadGuard& guard);
   HookType type;
   HookFlag flag;
 };
@@ -34,27 +35,27 @@ using enum HookFlag;
 constexpr HookEntry HOOKS[] = {
     {"FAKE_TO_SKIP_0", &ReturnToCaller, Replace, Generic},
     {"HBReload", &ReloadHomebrewChannel, Replace, Fixed},
-    {"OSPanic", nullptr, Replace, Debug},
-    {"JUTWarningConsole_f", nullptr, Start, Debug},
-    {"OSReport", nullptr, Start, Debug},
-    {"DEBUGPrint", nullptr, Start, Debug},
-    {"WUD_DEBUGPrint", nullptr, Start, Debug},
-    {"__DSP_debug_printf", nullptr, Start, Debug},
-    {"vprintf", nullptr, Start, Debug},
-    {"printf", nullptr, Start, Debug},
-    {"vdprintf", nullptr, Start, Debug},
-    {"dprintf", nullptr, Start, Debug},
-    {"vfprintf", nullptr, Start, Debug},
-    {"fprintf", nullptr, Start, Debug},
-    {"nlPrintf", nullptr, Start, Debug},
-    {"DWC_Printf", nullptr, Start, Debug},
-    {"RANK_Printf", nullptr, Start, Debug},
-    {"puts", nullptr, Start, Debug},
-    {"___blank", nullptr, Start, Debug},
-    {"__write_console", nullptr, Start, Debug},
+    {"OSPanic", &HandleOSPanic, Replace, Debug},
+    {"JUTWarningConsole_f", &LogGuestPrint, Start, Debug},
+    {"OSReport", &LogGuestPrint, Start, Debug},
+    {"DEBUGPrint", &LogGuestPrint, Start, Debug},
+    {"WUD_DEBUGPrint", &LogGuestPrint, Start, Debug},
+    {"__DSP_debug_printf", &LogGuestPrint, Start, Debug},
+    {"vprintf", &LogGuestPrintVaList, Start, Debug},
+    {"printf", &LogGuestPrint, Start, Debug},
+    {"vdprintf", &LogGuestDescriptorPrintVaList, Start, Debug},
+    {"dprintf", &LogGuestDescriptorPrint, Start, Debug},
+    {"vfprintf", &LogGuestStreamPrintVaList, Start, Debug},
+    {"fprintf", &LogGuestStreamPrint, Start, Debug},
+    {"nlPrintf", &LogGuestPrint, Start, Debug},
+    {"DWC_Printf", &LogGuestPrint, Start, Debug},
+    {"RANK_Printf", &LogGuestPrint, Start, Debug},
+    {"puts", &LogGuestPrint, Start, Debug},
+    {"___blank", &LogGuestPrint, Start, Debug},
+    {"__write_console", &HandleWriteConsole, Start, Debug},
     {"GeckoCodehandler", &EnterGeckoCodeHandler, Start, Fixed},
     {"GeckoHandlerReturnTrampoline", &LeaveGeckoCodeHandler, Replace, Fixed},
-    {"AppLoaderReport", nullptr, Start, Fixed},
+    {"AppLoaderReport", &LogGuestPrint, Start, Fixed},
 };
 
 std::map<u32, u32> s_hooks;  // from guest address to place in the table
@@ -64,6 +65,17 @@ void SetHook(u32 address, u32 index)
 {
   s_hooks[address] = index;
   Detail::s_any_hooks = true;
+}
+
+void SetHooksOfKnownFunctions(const PPCSymbolDatabase& symbols)
+{
+  for (u32 index = 1; index < std::size(HOOKS); ++index)
+  {
+    const Common::Symbol* const symbol =
+        HOOKS[index].flag == Fixed ? nullptr : symbols.FindSymbol(HOOKS[index].name);
+    if (symbol)
+      SetHook(symbol->address, index);
+  }
 }
 
 void ClearHooks()
@@ -93,7 +105,7 @@ Hook LookupHook(const PPCSymbolDatabase& symbols, u32 address, CPUCore core)
 void Execute(const Core::CPUThreadGuard& guard, u32, u32 index)
 {
   index &= 0xFFFFF;
-  if (index > 0 && index < std::size(HOOKS) && HOOKS[index].handler)
+  if (index > 0 && index < std::size(HOOKS))
     HOOKS[index].handler(guard);
   else
     Common::ShowWarning(LogType::Alert, "HLE system tried to call an undefined HLE function {}.",

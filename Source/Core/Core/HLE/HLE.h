@@ -44,6 +44,8 @@ inline bool HasHooks()
 
 /// Has the row `index` of the table of hooks run at a guest address. Row 0 stands for no hook.
 void SetHook(u32 address, u32 index);
+/// Hooks the functions whose names tell what they do.
+void SetHooksOfKnownFunctions(const PPCSymbolDatabase& symbols);
 void ClearHooks();
 
 Hook LookupHook(const PPCSymbolDatabase& symbols, u32 address, CPUCore core);
