@@ -207,16 +207,17 @@ const u8* InstructionCache::GetLine(Memory::MemoryManager& memory, const PowerPC
 u32 InstructionCache::ReadWord(Memory::MemoryManager& memory, const PowerPCState& state,
                                u32 address)
 {
-  if (const u8* const line = GetLine(memory, state, address))
-    return Common::ReadBigEndian<u32>(line + (address & OFFSET_MASK & ~3u));
+  ForgetLastLine();  // it may have to make room
+  m_last_data = GetLine(memory, state, address);
+  if (m_last_data)
+    return Common::ReadBigEndian<u32>(m_last_data + (address & OFFSET_MASK & ~3u));
   return memory.ReadU32(address);  // tells what is wrong
 }
 
-void InstructionCache::RememberLine(Memory::MemoryManager& memory, const PowerPCState& state,
-                                    u32 effective_address, u32 physical_address)
+void InstructionCache::RememberLine(u32 effective_address)
 {
-  m_last_data = GetLine(memory, state, physical_address);
-  m_last_line = m_last_data ? effective_address & ~OFFSET_MASK : NO_LINE;
+  if (m_last_data)
+    m_last_line = effective_address & ~OFFSET_MASK;
 }
 
 void InstructionCache::Invalidate(Memory::MemoryManager&, JitInterface& jit_interface, u32 address)

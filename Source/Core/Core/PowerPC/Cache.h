@@ -89,8 +89,8 @@ public:
                ? m_last_data + (effective_address & OFFSET_MASK & ~3u)
                : nullptr;
   }
-  void RememberLine(Memory::MemoryManager& memory, const PowerPCState& state, u32 effective_address,
-                    u32 physical_address);
+  /// The line of the last `ReadWord` is where this effective address leads.
+  void RememberLine(u32 effective_address);
   void ForgetLastLine() { m_last_line = NO_LINE; }
 
 private:

@@ -232,7 +232,7 @@ TranslationOutcome MMU::WalkPageTable(u32 address)
   constexpr Requester requester = IsPeek(flag) ? Requester::Host : Requester::Guest;
   u32 wanted = PTE1_VALID | vsid << 7 | (address >> 22 & PTE1_PAGE_INDEX);
   u32 hash = (address >> 12 & 0xFFFF) ^ vsid;
-  for (u32 secondary = 0; secondary < 2; ++secondary)
+  for (int pass = 0; pass < 2; ++pass)
   {
     const u32 group = (m_state.page_table_hash_mask & hash << 6) | m_state.page_table_base;
     for (u32 slot = 0; slot < PTES_IN_GROUP; ++slot)
@@ -243,8 +243,7 @@ TranslationOutcome MMU::WalkPageTable(u32 address)
       u32 pte2 = ReadPhysical<requester, u32>(entry_address + 4);
       if constexpr (!IsPeek(flag))
       {
-        pte2 =
-            UpdatePageTableEntry<flag>(address, entry_address, secondary << 3 | slot, wanted, pte2);
+        pte2 = UpdatePageTableEntry<flag>(entry_address, wanted, pte2);
         if (lookup != TLBLookupResult::UpdateC)
           FillTLB<flag>(m_state, pte2, address, vsid);
       }
@@ -259,7 +258,7 @@ TranslationOutcome MMU::WalkPageTable(u32 address)
 
 /// Sets the reference and change bits and returns the entry's new second word.
 template <TranslationFlag flag>
-u32 MMU::UpdatePageTableEntry(u32 address, u32 entry_address, u32 priority, u32 pte1, u32 pte2)
+u32 MMU::UpdatePageTableEntry(u32 entry_address, u32 pte1, u32 pte2)
 {
   const u32 updated =
       pte2 | PTE2_REFERENCED | (flag == TranslationFlag::DataWrite ? PTE2_CHANGED : 0);
@@ -268,18 +267,8 @@ u32 MMU::UpdatePageTableEntry(u32 address, u32 entry_address, u32 priority, u32 
   // Into the cache and memory: the entry was read through the cache, and a line that is written
   // back later would take the bits away again.
   WritePhysical(Requester::Host, entry_address + 4, updated, 4);
-
-  // The host's view of the page begins with its first use, and lets writes through after the first.
-  const u32 page = address & PTE2_PAGE;
-  const auto mapping = m_page_mappings.find(page);
-  if (mapping != m_page_mappings.end() &&
-      mapping->second == ((pte2 & PTE2_PAGE) | PAGE_MAPPABLE | priority))
-  {
-    u8* const copy = &m_page_table[entry_address - m_state.page_table_base];
-    Common::WriteBigEndian<u32>(copy, pte1);
-    Common::WriteBigEndian<u32>(copy + 4, updated);
-    m_memory.AddGuestPageMapping(page, pte2 & PTE2_PAGE, (updated & PTE2_CHANGED) != 0);
-  }
+  if (!m_page_mappings.empty())
+    UpdatePageViews(entry_address - m_state.page_table_base, pte1, updated);
   return updated;
 }
 
@@ -308,6 +297,9 @@ void MMU::RaiseDataStorageFault(u32 address, bool write)
 {
   if (m_system.IsMMUMode())
   {
+    // An access in parts fails at the first that does.
+    if (m_state.pending_exceptions & EXCEPTION_DSI)
+      return;
     m_state.spr[SPR_DSISR] = write ? 0x42000000 : 0x40000000;
     m_state.spr[SPR_DAR] = address;
     m_state.pending_exceptions |= EXCEPTION_DSI;

@@ -215,7 +215,7 @@ private:
   template <TranslationFlag flag>
   TranslationOutcome WalkPageTable(u32 address);
   template <TranslationFlag flag>
-  u32 UpdatePageTableEntry(u32 address, u32 entry_address, u32 priority, u32 pte1, u32 pte2);
+  u32 UpdatePageTableEntry(u32 entry_address, u32 pte1, u32 pte2);
   void RaiseDataStorageFault(u32 address, bool write);
 
   // Accesses, from the outermost layer to the innermost.
@@ -244,6 +244,7 @@ private:
   template <typename Function>
   void ForEachPageOfEntry(u32 pte1, u32 offset, Function function) const;
   void MapPageTableEntry(u32 pte1, u32 pte2, u32 offset);
+  void UpdatePageViews(u32 offset, u32 pte1, u32 pte2);
   void ForgetPageTableEntry(std::span<const u8> table, u32 offset, bool* second_pass);
   void UpdatePageTableMappings(std::span<const u8> table);
   void ReparsePageTable();

@@ -290,8 +290,8 @@ void MMU::WriteUncachedUnits(u32 address, u32 value, u32 size)
   const u32 end = (address + size + 7) & ~7u;
   for (u32 unit = address & ~7u; unit != end; unit += 8)
   {
-    WritePhysical(Requester::Guest, unit, word, 4);
-    WritePhysical(Requester::Guest, unit + 4, word, 4);
+    WritePhysical(Requester::Guest, unit, word, 4, true);
+    WritePhysical(Requester::Guest, unit + 4, word, 4, true);
   }
 }
 
@@ -415,16 +415,7 @@ InstructionFetch MMU::TryFetchInstruction(u32 address)
     fetch.from_bat = outcome.kind == TranslationOutcome::Kind::Block;
     fetch.physical_address = outcome.address;
   }
-  const Memory::Region& fake_vmem = m_memory.GetFakeVMEM();
-  if (IsFakeVMEMAddress(fetch.physical_address) && fake_vmem.data) [[unlikely]]
-  {
-    fetch.word =
-        Common::ReadBigEndian<u32>(fake_vmem.data + (fetch.physical_address & fake_vmem.mask));
-  }
-  else
-  {
-    fetch.word = m_state.instruction_cache.ReadWord(m_memory, m_state, fetch.physical_address);
-  }
+  fetch.word = m_state.instruction_cache.ReadWord(m_memory, m_state, fetch.physical_address);
   return fetch;
 }
 
@@ -434,7 +425,7 @@ InstructionFetch MMU::TryFetchInstruction(u32 address)
   const InstructionFetch fetch = TryFetchInstruction(address);
   if (fetch.valid) [[likely]]
   {
-    m_state.instruction_cache.RememberLine(m_memory, m_state, address, fetch.physical_address);
+    m_state.instruction_cache.RememberLine(address);
     return fetch.word;
   }
   m_state.next_pc = address;

@@ -246,4 +246,20 @@ void MMU::MapPageTableEntry(u32 pte1, u32 pte2, u32 offset)
         }
       });
 }
+
+/// The host's view of a page begins with its first use, and lets writes through after the first.
+void MMU::UpdatePageViews(u32 offset, u32 pte1, u32 pte2)
+{
+  const u32 provided = (pte2 & PTE2_PAGE) | PAGE_MAPPABLE | GetPriority(pte1, offset);
+  ForEachPageOfEntry(pte1, offset,
+                     [&](u32 page)
+                     {
+                       const auto mapping = m_page_mappings.find(page);
+                       if (mapping == m_page_mappings.end() || mapping->second != provided)
+                         return;
+                       Common::WriteBigEndian<u32>(&m_page_table[offset], pte1);
+                       Common::WriteBigEndian<u32>(&m_page_table[offset + 4], pte2);
+                       m_memory.AddGuestPageMapping(page, pte2 & PTE2_PAGE, pte2 & PTE2_CHANGED);
+                     });
+}
 }  // namespace PowerPC
