@@ -187,17 +187,15 @@ void CPUManager::Step()
   std::unique_lock lock(m_state_mutex);
   if (m_state != State::Stepping)
     return;
-  bool done = false;
   m_pending_work.push(
-      [this, &done]
+      [this]
       {
         RoundingModeUpdated(m_system.GetPowerPC().GetState());
         SingleStep();
         Common::SetHostFloatMode(0, false);
-        done = true;
       });
   m_run_condition.notify_one();
-  m_idle_condition.wait(lock, [&done] { return done; });
+  m_idle_condition.wait(lock, [this] { return m_pending_work.empty() && !m_cpu_thread_active; });
 }
 
 bool CPUManager::PauseAndLock()

@@ -173,6 +173,19 @@ TEST_F(CPUThread, BreaksStepsAndGoesOn)
   WaitForProgress();
 }
 
+TEST_F(CPUThread, StepsWhileItIsStillLeavingItsSlice)
+{
+  for (int i = 0; i < 200; ++i)
+  {
+    m_cpu.SetStepping(false);
+    m_cpu.Break();
+    m_cpu.Step();
+    const u64 before = m_core.count;
+    m_cpu.Step();
+    ASSERT_EQ(m_core.count, before + 1);
+  }
+}
+
 TEST_F(CPUThread, PassesABreakPointOnlyOnce)
 {
   constexpr u32 WATCHED = 0x100;
@@ -307,6 +320,7 @@ TEST_F(CPUThread, RunsSettingCallbacksWhileItWaits)
   {
     // Whoever has paused the CPU thread has it for themselves.
     const Core::CPUThreadGuard guard(m_system);
+    calls = 0;  // an earlier change may have come late
     Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::OSDFontSize, 20);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(calls, 0);
