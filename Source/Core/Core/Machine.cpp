@@ -1,6 +1,7 @@
 #include "Core/Machine.h"
 
-#include <system_error>
+#include <exception>
+#include <new>
 
 #include "Common/Log.h"
 #include "Core/Config/MainSettings.h"
@@ -59,7 +60,22 @@ void InitProcessor(System& system)
   power_pc.OnMsrChanged();
 }
 
-/// What is left to do without a CPU thread.
+/// All but the CPU thread.
+void BringUp(System& system, const MachineOptions& options, CPUCoreBase& core)
+{
+  const ActingAsCPUThread acting;
+  if (!system.GetMemory().Init())
+    throw std::bad_alloc();
+  system.GetCoreTiming().SetOverclock(options.overclock);
+  system.GetTimerUnit().Init();
+  system.GetProcessorInterface().Init();
+  system.GetGPFifo().Init();
+  system.GetDSP().Init();
+  InitProcessor(system);
+  core.Init();
+}
+
+/// What is left to do without a CPU thread, however far the start has come.
 void TakeDown(System& system, CPUCoreBase& core)
 {
   const ActingAsCPUThread acting;
@@ -87,29 +103,14 @@ bool StartMachine(System& system, const MachineOptions& options)
   system.SetPauseOnPanicMode(options.pause_on_panic);
 
   CPUCoreBase& core = options.cpu_core ? *options.cpu_core : system.GetInterpreter();
-  {
-    const ActingAsCPUThread acting;
-    if (!system.GetMemory().Init())
-    {
-      LogError(LogType::PowerPC, "no memory for the guest");
-      SetState(State::Uninitialized);
-      return false;
-    }
-    system.GetCoreTiming().SetOverclock(options.overclock);
-    system.GetTimerUnit().Init();
-    system.GetProcessorInterface().Init();
-    system.GetGPFifo().Init();
-    system.GetDSP().Init();
-    InitProcessor(system);
-    core.Init();
-  }
   try
   {
+    BringUp(system, options, core);
     system.GetCPU().Start(core);
   }
-  catch (const std::system_error& error)
+  catch (const std::exception& error)
   {
-    LogError(LogType::PowerPC, "can't start the CPU thread: {}", error.what());
+    LogError(LogType::PowerPC, "can't start the machine: {}", error.what());
     TakeDown(system, core);
     return false;
   }

@@ -20,8 +20,8 @@ struct MachineOptions
 
 /// Brings a machine up, with its memory zeroed and its CPU stepping, so that the caller can load a
 /// program, set `pc` and `next_pc` and call `CPU::CPUManager::SetStepping(false)`. False when one
-/// is up already or the host has no memory for it. Whoever starts a machine stops it, on any thread
-/// but the CPU's.
+/// is up already or the host lacks memory or threads for it. Whoever starts a machine stops it, on
+/// any thread but the CPU's.
 bool StartMachine(System& system, const MachineOptions& options = {});
 
 /// Waits for the CPU thread and clears all that the machine has left, for the next start.

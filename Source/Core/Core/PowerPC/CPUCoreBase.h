@@ -7,6 +7,7 @@ public:
   virtual ~CPUCoreBase() = default;
 
   virtual void Init() = 0;
+  /// Also after an `Init` that has thrown, or never came.
   virtual void Shutdown() = 0;
   virtual void ClearCache() = 0;
   /// Executes while the CPU manager's state is running.

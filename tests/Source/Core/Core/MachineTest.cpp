@@ -1,6 +1,7 @@
 #include "Core/Machine.h"
 
 #include <atomic>
+#include <new>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -21,7 +22,12 @@ class IdlingCore final : public CPUCoreBase
 public:
   explicit IdlingCore(Core::System& system) : m_system(system) {}
 
-  void Init() override { ++starts; }
+  void Init() override
+  {
+    if (fails_to_start)
+      throw std::bad_alloc();
+    ++starts;
+  }
   void Shutdown() override { ++stops; }
   void ClearCache() override {}
   void Run() override
@@ -38,6 +44,7 @@ public:
   }
   const char* GetName() const override { return "Idling"; }
 
+  bool fails_to_start = false;
   int starts = 0, stops = 0;
   std::atomic<int> slices = 0;
 
@@ -88,6 +95,18 @@ TEST(Machine, StartsAnewEachTime)
   EXPECT_EQ(core.starts, 3);
   EXPECT_EQ(core.stops, 3);
   EXPECT_EQ(Core::GetState(system), Core::State::Uninitialized);
+}
+
+TEST(Machine, StartsAfterAFailedStart)
+{
+  Core::System& system = Core::System::GetInstance();
+  IdlingCore core(system);
+  core.fails_to_start = true;
+  EXPECT_FALSE(Core::StartMachine(system, {.cpu_core = &core}));
+  EXPECT_EQ(Core::GetState(system), Core::State::Uninitialized);
+  EXPECT_EQ(system.GetMemory().GetRAM().data, nullptr);
+  core.fails_to_start = false;
+  TestMachine machine({.cpu_core = &core});
 }
 
 TEST(Machine, StopsWhileItRuns)
