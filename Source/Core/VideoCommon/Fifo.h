@@ -99,10 +99,11 @@ private:
 
   u64 m_config_callback_id = 0;
   bool m_config_callback_registered = false;
-  bool m_config_sync_gpu = false;
-  int m_config_sync_gpu_max_distance = 0;
-  int m_config_sync_gpu_min_distance = 0;
-  float m_config_sync_gpu_overclock = 0;
+  // Written by whichever thread changes a setting.
+  std::atomic<bool> m_config_sync_gpu = false;
+  std::atomic<int> m_config_sync_gpu_max_distance = 0;
+  std::atomic<int> m_config_sync_gpu_min_distance = 0;
+  std::atomic<float> m_config_sync_gpu_overclock = 0;
 
   Core::System& m_system;
 };

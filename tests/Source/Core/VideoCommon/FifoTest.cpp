@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "Common/Alert.h"
+#include "Common/Config/Layers.h"
+#include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/ProcessorInterface.h"
@@ -164,6 +166,23 @@ TEST_F(GraphicsFrontEnd, ShutsDownWhatStillRuns)
   system.SetDualCoreMode(false);
   EXPECT_EQ(alerts, "FIFO shutting down while active");
   fifo.GetGpuLoop().Stop();
+}
+
+TEST_F(GraphicsFrontEnd, TakesNewSettingsWhileItRuns)
+{
+  Fifo::FifoManager& fifo = system.GetFifo();
+  system.SetDualCoreMode(true);
+  fifo.Init();
+  std::jthread user(
+      [] { Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::SyncGPU, true); });
+  for (int i = 0; i < 1000; ++i)
+    fifo.RunGpu();
+  user.join();
+  Config::ClearLayers();
+  fifo.GetGpuLoop().Stop();
+  fifo.Shutdown();
+  system.SetDualCoreMode(false);
+  EXPECT_EQ(alerts, "");
 }
 
 TEST(GpuBlockingLoop, WaitsForTheWorkAndForTheEnd)
