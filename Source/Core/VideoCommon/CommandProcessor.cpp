@@ -84,7 +84,7 @@ void CommandProcessorManager::GatherPipeBursted()
   }
 
   if (m_fifo.CPWritePointer == m_fifo.CPEnd)
-    m_fifo.CPWritePointer = m_fifo.CPBase;
+    m_fifo.CPWritePointer = m_fifo.CPBase.load();
   else
     m_fifo.CPWritePointer += GPFifo::GATHER_PIPE_SIZE;
   if (read_enabled)
@@ -100,13 +100,21 @@ void CommandProcessorManager::GatherPipeBursted()
   m_fifo.CPReadWriteDistance += GPFifo::GATHER_PIPE_SIZE;
   fifo_manager.RunGpu();
 
-  ASSERT_MSG(LogType::Video, m_fifo.CPReadWriteDistance <= m_fifo.CPEnd - m_fifo.CPBase,
+  // The conditions are part of the alerts that people search for.
+  ASSERT_MSG(LogType::Video,
+             m_fifo.CPReadWriteDistance.load(std::memory_order_relaxed) <=
+                 m_fifo.CPEnd.load(std::memory_order_relaxed) -
+                     m_fifo.CPBase.load(std::memory_order_relaxed),
              "FIFO is overflowed by GatherPipe !\nCPU thread is too fast!");
-  constexpr const char* OUT_OF_SYNC = "FIFOs linked but out of sync";
-  ASSERT_MSG(LogType::Video, m_fifo.CPWritePointer == processor_interface.m_fifo_cpu_write_pointer,
-             "{}", OUT_OF_SYNC);
-  ASSERT_MSG(LogType::Video, m_fifo.CPBase == processor_interface.m_fifo_cpu_base, "{}",
-             OUT_OF_SYNC);
-  ASSERT_MSG(LogType::Video, m_fifo.CPEnd == processor_interface.m_fifo_cpu_end, "{}", OUT_OF_SYNC);
+  ASSERT_MSG(LogType::Video,
+             m_fifo.CPWritePointer.load(std::memory_order_relaxed) ==
+                 processor_interface.m_fifo_cpu_write_pointer,
+             "FIFOs linked but out of sync");
+  ASSERT_MSG(LogType::Video,
+             m_fifo.CPBase.load(std::memory_order_relaxed) == processor_interface.m_fifo_cpu_base,
+             "FIFOs linked but out of sync");
+  ASSERT_MSG(LogType::Video,
+             m_fifo.CPEnd.load(std::memory_order_relaxed) == processor_interface.m_fifo_cpu_end,
+             "FIFOs linked but out of sync");
 }
 }  // namespace CommandProcessor

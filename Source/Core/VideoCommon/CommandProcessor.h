@@ -18,8 +18,8 @@ namespace CommandProcessor
 /// The ring of graphics commands in guest memory, as both processors see it.
 struct FifoDescription
 {
-  u32 CPBase = 0;
-  u32 CPEnd = 0;
+  std::atomic<u32> CPBase = 0;
+  std::atomic<u32> CPEnd = 0;
   u32 CPHighWatermark = 0;
   u32 CPLowWatermark = 0;
   std::atomic<u32> CPReadWriteDistance = 0;
