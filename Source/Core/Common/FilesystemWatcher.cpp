@@ -24,8 +24,9 @@ namespace Common
 {
 namespace
 {
-/// How long the second half of a move may lag behind the first.
-constexpr int MOVE_TIMEOUT_MS = 20;
+/// How long the second half of a move may lag behind the first: the mover can lose its processor
+/// between them.
+constexpr int MOVE_TIMEOUT_MS = 200;
 
 constexpr u32 WATCHED_EVENTS =
     IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_CLOSE_WRITE | IN_ONLYDIR;
