@@ -1,11 +1,8 @@
 #include "launcher/settings/FirstLaunchSetup.h"
 
-#include <optional>
 #include <string_view>
-#include <vector>
 
 #include "Common/FileUtil.h"
-#include "launcher/game/ExtractedGame.h"
 #include "launcher/settings/FrontendSettings.h"
 
 namespace Launcher
@@ -47,6 +44,12 @@ std::string WriteMemoryCards(const fs::path& folder, std::string save)
   return {};
 }
 
+/// The folder `GC` says that the set-up is done, so it has this name until it is complete.
+fs::path GetUnfinishedFolder(const fs::path& user_directory)
+{
+  return user_directory / "GC.morvin-tmp";
+}
+
 /// Empty on success.
 std::string SetUp(const fs::path& user_directory, const fs::path& save_template)
 {
@@ -59,19 +62,14 @@ std::string SetUp(const fs::path& user_directory, const fs::path& save_template)
   if (!fs::exists(save_template))
     return {};
 
-  const std::optional<std::vector<u8>> save = ReadFileBytes(save_template);
-  if (!save || !IsWidescreenSave({reinterpret_cast<const char*>(save->data()), save->size()}))
+  std::string save;
+  if (!FileUtil::LoadFileContents(save_template, &save) || !IsWidescreenSave(save))
     return "Invalid GXQE01 widescreen save template";
 
-  // The folder `GC` says that the set-up is done, so it appears only when it is complete.
-  const fs::path unfinished = user_directory / "GC.morvin-tmp";
-  fs::remove_all(unfinished);
-  std::string error = WriteMemoryCards(unfinished, std::string(save->begin(), save->end()));
+  const fs::path unfinished = GetUnfinishedFolder(user_directory);
+  std::string error = WriteMemoryCards(unfinished, std::move(save));
   if (!error.empty())
-  {
-    fs::remove_all(unfinished);
     return error;
-  }
   fs::rename(unfinished, cards);
 
   FrontendSettings settings;
@@ -95,6 +93,8 @@ bool RunFirstLaunchSetup(const fs::path& user_directory, const fs::path& save_te
   {
     failure = exception.what();
   }
+  std::error_code ignored;  // also when a killed launcher left it
+  fs::remove_all(GetUnfinishedFolder(user_directory), ignored);
   if (error && !failure.empty())
     *error = failure;
   return failure.empty();

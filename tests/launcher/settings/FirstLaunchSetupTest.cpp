@@ -77,6 +77,10 @@ TEST(FirstLaunchSetup, CanBeTriedAgain)
   EXPECT_TRUE(error.starts_with("can't write ")) << error;
   EXPECT_TRUE(ReadFileTree(user).empty());
 
+  folder.Write("user/GC.morvin-tmp/EUR", "no folder can be made here");
+  EXPECT_FALSE(RunFirstLaunchSetup(user, seed, &error));
+  EXPECT_TRUE(ReadFileTree(user).empty());
+
   for (int i = 0; i < 20; ++i)
   {
     std::filesystem::remove_all(user);
