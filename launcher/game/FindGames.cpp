@@ -34,7 +34,7 @@ std::vector<DiscImage> FindDiscImages(std::span<const fs::path> folders)
 fs::path FindExtractedGame(const fs::path& user_directory, const fs::path& launcher_folder)
 {
   const fs::path default_game = LoadDefaultGame(user_directory);
-  if (!default_game.empty())
+  if (FileUtil::IsDirectory(default_game))
     return default_game;
   for (const fs::path& folder : {user_directory / "games", launcher_folder})
   {
@@ -44,6 +44,6 @@ fs::path FindExtractedGame(const fs::path& user_directory, const fs::path& launc
         return folder / disc_id;
     }
   }
-  return {};
+  return default_game;  // its check tells the player what is wrong with it
 }
 }  // namespace Launcher

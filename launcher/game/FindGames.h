@@ -16,9 +16,9 @@ struct DiscImage
 /// The images of our game that lie directly in one of the folders, each once.
 std::vector<DiscImage> FindDiscImages(std::span<const std::filesystem::path> folders);
 
-/// The folder of the extracted game to start with: the default game, else one that lies in the
-/// user's `games` or beside the launcher. Empty without any; whether it is sound is for
-/// `ValidateExtractedGame` to say.
+/// The folder of the extracted game to start with: the default game, or while that is gone, perhaps
+/// with its disk, one that lies in the user's `games` or beside the launcher. Empty without any;
+/// whether it is sound is for `ValidateExtractedGame` to say.
 std::filesystem::path FindExtractedGame(const std::filesystem::path& user_directory,
                                         const std::filesystem::path& launcher_folder);
 }  // namespace Launcher

@@ -41,5 +41,11 @@ TEST(FindGames, StartsWithTheGameThatWasChosen)
   fs::create_directories(folder / "user/games/GXQP01");
   EXPECT_EQ(find(), folder / "user/games/GXQP01");
   ASSERT_TRUE(SaveDefaultGame(folder / "user", folder / "chosen"));
+  EXPECT_EQ(find(), folder / "user/games/GXQP01") << "its disk may be away";
+  fs::create_directories(folder / "chosen");
   EXPECT_EQ(find(), folder / "chosen");
+  fs::remove_all(folder / "chosen");
+  fs::remove_all(folder / "user/games");
+  fs::remove_all(folder / "launcher");
+  EXPECT_EQ(find(), folder / "chosen") << "so that the player learns what is missing";
 }
