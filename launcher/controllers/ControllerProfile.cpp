@@ -4,6 +4,8 @@
 #include <array>
 
 #include "Common/FileUtil.h"
+#include "Common/Text.h"
+#include "launcher/FreePath.h"
 #include "launcher/controllers/ProfileEdits.h"
 #include "launcher/settings/IniLines.h"
 #include "launcher/settings/TextRules.h"
@@ -111,6 +113,15 @@ std::vector<std::string> MakeWheelLines(const FrontendSettings& settings)
   return lines;
 }
 
+/// The profile with other lines for port 1.
+std::string ReplacePortOne(std::string_view profile, const std::vector<std::string>& port_lines)
+{
+  std::vector<std::string> lines = Common::SplitString(profile, '\n');
+  ReplaceSectionLines(
+      &lines, "GCPad1", [](std::string_view) { return true; }, port_lines);
+  return JoinLines(lines);
+}
+
 bool WriteProfile(const fs::path& user_directory, std::string_view text, std::string* error)
 {
   const fs::path profile = GetProfilePath(user_directory);
@@ -126,7 +137,7 @@ bool WriteProfile(const fs::path& user_directory, std::string_view text, std::st
 /// The profile without the lines that the launcher's own edits change.
 std::string RemoveEditedLines(std::string_view profile)
 {
-  std::vector<std::string> lines = SplitLines(profile);
+  std::vector<std::string> lines = Common::SplitString(profile, '\n');
   std::erase_if(lines,
                 [](std::string_view line)
                 {
@@ -136,18 +147,29 @@ std::string RemoveEditedLines(std::string_view profile)
   return JoinLines(lines);
 }
 
-/// Keeps a profile that differs from what the launcher writes for its devices.
-bool BackUpHandMadeProfile(const fs::path& user_directory, std::string* error)
+/// Keeps a copy of the profile if a person wrote what will be replaced: port 1 or all of it.
+bool BackUpHandMadeProfile(const fs::path& user_directory, bool only_port_one, std::string* error)
 {
   const fs::path profile = GetProfilePath(user_directory);
   std::string text;
   if (!FileUtil::LoadFileContents(profile, &text))
     return true;
-  const std::string own_text = MakeProfile(ReadProfileDevices(user_directory), {});
+
+  // The settings file still says what the launcher wrote last.
+  const FrontendSettings settings = LoadFrontendSettings(user_directory, false);
+  const std::vector<std::string> devices = ReadProfileDevices(user_directory);
+  std::vector<std::string> port_one;
+  if (settings.steering_wheel)
+    port_one = MakeWheelLines(settings);
+  else if (!devices.empty())
+    port_one = MakePortLines(devices[0], {});
+  const std::string own_text =
+      ReplacePortOne(only_port_one ? text : MakeProfile(devices, {}), port_one);
   if (RemoveEditedLines(text) == RemoveEditedLines(own_text))
     return true;
 
-  const fs::path backup = profile.string() + ".bak";
+  const fs::path backup =
+      MakeUniqueLinkPath(profile.parent_path(), profile.filename().string() + ".bak");
   if (!FileUtil::ReplaceFileContents(backup, text, ".morvin-tmp"))
     return true;
   if (error)
@@ -198,12 +220,9 @@ bool WriteWheelProfile(const fs::path& user_directory, const FrontendSettings& s
       !IsValidAxisBinding(settings.wheel_brake))
     return fail("invalid wheel axis binding");
 
-  std::string text;
+  std::string text = MakeProfile({}, settings);  // unless there is one
   FileUtil::LoadFileContents(GetProfilePath(user_directory), &text);
-  std::vector<std::string> lines = SplitLines(text);
-  ReplaceSectionLines(
-      &lines, "GCPad1", [](std::string_view) { return true; }, MakeWheelLines(settings));
-  return WriteProfile(user_directory, JoinLines(lines), error);
+  return WriteProfile(user_directory, ReplacePortOne(text, MakeWheelLines(settings)), error);
 }
 
 bool GenerateControllerProfile(const fs::path& user_directory, std::span<const std::string> devices,
@@ -215,7 +234,7 @@ bool GenerateControllerProfile(const fs::path& user_directory, std::span<const s
       *error = "Choose a controller first.";
     return false;
   }
-  if (!BackUpHandMadeProfile(user_directory, error))
+  if (!BackUpHandMadeProfile(user_directory, settings->steering_wheel, error))
     return false;
   const bool written = settings->steering_wheel
                            ? WriteWheelProfile(user_directory, *settings, error)
@@ -276,7 +295,8 @@ bool ApplyZButtonChoice(const fs::path& user_directory, std::string_view device,
 
   bool found;
   bool written = WriteZBinding(user_directory, device, binding, &found, status);
-  if (written && !found)
+  // A pad that drives no port has nothing to reset; one that was just pressed takes over.
+  if (written && !found && !binding.empty())
   {
     const std::string devices[] = {std::string(device)};
     written = GenerateControllerProfile(user_directory, devices, settings, status);

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "Common/FileUtil.h"
+#include "Common/Text.h"
 #include "launcher/settings/IniLines.h"
 #include "launcher/settings/TextRules.h"
 
@@ -60,7 +61,7 @@ std::string EditBoost(const fs::path& profile, bool boost_on_x)
   if (!FileUtil::LoadFileContents(profile, &text))
     return "Generate a GameCube controller profile first.";
 
-  std::vector<std::string> lines = SplitLines(text);
+  std::vector<std::string> lines = Common::SplitString(text, '\n');
   std::size_t port = 0;
   std::size_t x_lines = 0;
   std::size_t y_lines = 0;
@@ -138,7 +139,7 @@ std::string EditZBinding(const fs::path& profile, std::string_view device, std::
     new_text += JoinLines(section);
     section.clear();
   };
-  for (std::string& line : SplitLines(text))
+  for (std::string& line : Common::SplitString(text, '\n'))
   {
     if (IsSectionHeader(TrimAscii(line)))
       finish_section();
@@ -179,7 +180,7 @@ std::vector<std::string> ReadProfileDevices(const fs::path& user_directory)
 
   std::vector<std::string> devices(4);
   std::size_t port = 0;
-  for (const std::string& line : SplitLines(text))
+  for (const std::string& line : Common::SplitString(text, '\n'))
   {
     const std::string trimmed = TrimAscii(line);
     std::string device;

@@ -10,6 +10,7 @@
 #include "Common/Text.h"
 #include "DiscIO/DiscExporter.h"
 #include "DiscIO/Volume.h"
+#include "launcher/FreePath.h"
 #include "launcher/game/DefaultGame.h"
 #include "launcher/game/PatchCustomizeModule.h"
 
@@ -81,8 +82,7 @@ public:
     fs::path aside;
     if (fs::exists(fs::symlink_status(target)))
     {
-      for (int number = 1; number == 1 || fs::exists(fs::symlink_status(aside)); ++number)
-        aside = target.string() + ".old" + (number == 1 ? "" : std::to_string(number));
+      aside = MakeUniqueLinkPath(target.parent_path(), target.filename().string() + ".old");
       fs::rename(target, aside);
     }
     std::error_code error;

@@ -1,5 +1,6 @@
 #include "launcher/mods/ModActivation.h"
 
+#include "launcher/FreePath.h"
 #include "launcher/mods/GraphicsModConfig.h"
 
 namespace Launcher

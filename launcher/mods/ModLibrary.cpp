@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "Common/FileUtil.h"
+#include "Common/Text.h"
+#include "launcher/FreePath.h"
 #include "launcher/mods/FolderWalk.h"
-#include "launcher/settings/IniLines.h"
 
 namespace Launcher
 {
@@ -93,7 +94,7 @@ std::vector<ModEntry> LoadModList(const fs::path& user_directory, std::string_vi
   std::vector<ModEntry> entries;
   std::string text;
   FileUtil::LoadFileContents(GetModListPath(user_directory), &text);
-  for (const std::string& line : SplitLines(text))
+  for (const std::string& line : Common::SplitString(text, '\n'))
   {
     // The path is the rest of the line, tabs and all.
     const std::size_t kind_at = line.find('\t') + 1;
@@ -154,15 +155,5 @@ bool MoveModIntoLibrary(const fs::path& user_directory, ModEntry* entry, std::st
   entry->path = target;
   entry->in_load_folder = false;
   return true;
-}
-
-fs::path MakeUniqueLinkPath(const fs::path& folder, const std::string& name)
-{
-  fs::path candidate = folder / name;
-  // A link that leads nowhere takes its name as well.
-  std::error_code unreadable;
-  for (int i = 2; fs::exists(fs::symlink_status(candidate, unreadable)); ++i)
-    candidate = folder / (name + " (" + std::to_string(i) + ")");
-  return candidate;
 }
 }  // namespace Launcher

@@ -52,8 +52,4 @@ bool SaveModList(const std::filesystem::path& user_directory, const std::vector<
 /// Moves a mod out of the Load folder into `Mods`, so that it can be switched off.
 bool MoveModIntoLibrary(const std::filesystem::path& user_directory, ModEntry* entry,
                         std::string* error = nullptr);
-
-/// `folder`/`name`, or with " (2)", " (3)" and so on added, at which nothing stands yet.
-std::filesystem::path MakeUniqueLinkPath(const std::filesystem::path& folder,
-                                         const std::string& name);
 }  // namespace Launcher

@@ -170,6 +170,9 @@ TEST(ControllerProfile, FollowsTheChoicesOfTheWindow)
   ASSERT_TRUE(ApplyZButtonChoice(user.Path(), "Pad", "", &settings, &status));
   EXPECT_EQ(status, "Z button reset to the default");
   EXPECT_THAT(get_lines(), testing::HasSubstr("Buttons/Z = `Shoulder R` | `Shoulder L` | Back\n"));
+  // The pad that had the choice may be gone; whoever drives now goes on.
+  ASSERT_TRUE(ApplyZButtonChoice(user.Path(), "Old pad", "", &settings, &status));
+  EXPECT_EQ(ReadProfileDevices(user.Path()), devices);
 
   const FrontendSettings before = settings;
   EXPECT_FALSE(ApplyZButtonChoice(user.Path(), KEYBOARD_DEVICE, "", &settings, &status));
@@ -203,6 +206,31 @@ TEST(ControllerProfile, GivesPortOneToTheWheel)
   settings.wheel_gas = "Axis";
   EXPECT_FALSE(WriteWheelProfile(user.Path(), settings, &error));
   EXPECT_EQ(ReadWholeFile(user / PROFILE), profile);
+}
+
+// The copy of a hand-made profile must outlast the launcher's own ones.
+TEST(ControllerProfile, IsCopiedOnlyWhenAPersonWroteIt)
+{
+  const TemporaryFolder user;
+  FrontendSettings settings = LoadFrontendSettings(user.Path(), true);
+  settings.steering_wheel = true;
+  settings.wheel_device = "Wheel";
+  std::string error;
+  const auto generate = [&](const char* gas)
+  {
+    settings.wheel_gas = gas;
+    return GenerateControllerProfile(user.Path(), std::vector<std::string>{"Pad"}, &settings,
+                                     &error);
+  };
+  const std::string copy = user / "Config/GCPadNew.ini.bak";
+  ASSERT_TRUE(generate("Axis 1+") && generate("Axis 2+")) << error;
+  EXPECT_FALSE(FileUtil::Exists(copy));
+
+  user.Write(PROFILE, HAND_MADE);
+  ASSERT_TRUE(generate("Axis 1+") && generate("Axis 2+")) << error;
+  settings.steering_wheel = false;
+  ASSERT_TRUE(generate("Axis 2+") && generate("Axis 2+")) << error;
+  EXPECT_EQ(ReadWholeFile(copy), HAND_MADE);
 }
 
 TEST(ZButtonDetection, WaitsForAPressOfAnAllowedInput)

@@ -182,7 +182,7 @@ TEST(ExtractDisc, KeepsWhatStandsInItsWay)
     EXPECT_EQ(desk.Extract().error, "another launcher is extracting this game to " +
                                         (desk.images / "GXQE01.extracting").string());
   }
-  for (const char* old_name : {"GXQE01.old", "GXQE01.old2"})
+  for (const char* old_name : {"GXQE01.old", "GXQE01.old (2)"})
   {
     fs::create_directories(desk.images / "GXQE01");
     WriteWholeFile(desk.images / "GXQE01/notes", std::string(old_name));
@@ -191,7 +191,7 @@ TEST(ExtractDisc, KeepsWhatStandsInItsWay)
     EXPECT_EQ(ReadWholeFile(desk.images / old_name / "notes"), old_name);
     fs::remove_all(desk.images / "GXQE01");
   }
-  EXPECT_EQ(desk.List(), "GXQE01.old GXQE01.old2 ");
+  EXPECT_EQ(desk.List(), "GXQE01.old GXQE01.old (2) ");
 }
 
 TEST(ExtractDisc, FallsBackWhereNothingCanBeWritten)
