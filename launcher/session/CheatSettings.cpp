@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "Common/FileUtil.h"
+#include "Common/Text.h"
 #include "launcher/settings/BuiltinCheats.h"
 #include "launcher/settings/IniLines.h"
 
@@ -26,7 +27,7 @@ bool EditIniFile(const fs::path& path, const Edit& edit, std::string* error)
     return false;
   }
 
-  std::vector<std::string> lines = SplitLines(text);
+  std::vector<std::string> lines = Common::SplitString(text, '\n');
   edit(&lines);
   std::string new_text = JoinLines(lines);
   if (new_text == text)
@@ -60,7 +61,7 @@ bool WriteGameIni(const fs::path& user_directory, std::string_view disc_id,
       continue;
     enabled.emplace_back(cheat->ini_name);
     codes.emplace_back(cheat->ini_name);
-    std::ranges::move(SplitLines(code), std::back_inserter(codes));
+    std::ranges::move(Common::SplitString(code, '\n'), std::back_inserter(codes));
   }
 
   const auto edit = [&](std::vector<std::string>* lines)

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <string_view>
 
+#include "Common/Text.h"
 #include "launcher/settings/IniLines.h"
 #include "launcher/settings/TextRules.h"
 
@@ -46,7 +47,7 @@ std::string ReadLogEnd(const std::filesystem::path& log)
   if (!stream.read(text.data(), std::streamsize(text.size())))
     return {};
 
-  std::vector<std::string> lines = SplitLines(text);
+  std::vector<std::string> lines = Common::SplitString(text, '\n');
   std::erase_if(lines, [](const std::string& line) { return TrimAscii(line).empty(); });
   if (lines.size() > LINES)
     lines.erase(lines.begin(), lines.end() - LINES);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "Common/FileUtil.h"
+#include "Common/Text.h"
 #include "launcher/session/CheatSettings.h"
 #include "launcher/settings/BuiltinCheats.h"
 #include "launcher/settings/IniLines.h"
@@ -203,13 +204,11 @@ constexpr std::string_view UNKNOWN_BACKEND = "graphics_backend must be D3D, D3D1
 bool ReadGeckoCodes(FrontendSettings* settings, const std::string& value)
 {
   settings->gecko_codes.clear();
-  for (std::size_t begin = 0; begin <= value.size();)
+  for (const std::string& piece : Common::SplitString(value, ','))
   {
-    const std::size_t end = std::min(value.find(',', begin), value.size());
-    std::string id = ToLowerAscii(TrimAscii(std::string_view(value).substr(begin, end - begin)));
-    begin = end + 1;
+    const std::string id = ToLowerAscii(TrimAscii(piece));
     if (FindBuiltinCheat(id) && std::ranges::count(settings->gecko_codes, id) == 0)
-      settings->gecko_codes.push_back(std::move(id));
+      settings->gecko_codes.push_back(id);
   }
   return true;
 }
@@ -465,7 +464,7 @@ FrontendSettings LoadFrontendSettings(const fs::path& user_directory, bool creat
     return WithError("can't open " + path.string());
 
   FrontendSettings settings;
-  for (const std::string& line : SplitLines(text))
+  for (const std::string& line : Common::SplitString(text, '\n'))
   {
     if (std::string error = ReadLine(&settings, TrimAscii(line)); !error.empty())
       return WithError(std::move(error));

@@ -7,18 +7,6 @@
 
 namespace Launcher
 {
-std::vector<std::string> SplitLines(std::string_view text)
-{
-  std::vector<std::string> lines;
-  while (!text.empty())
-  {
-    const std::size_t end = text.find('\n');
-    lines.emplace_back(text.substr(0, end));
-    text.remove_prefix(end == text.npos ? text.size() : end + 1);
-  }
-  return lines;
-}
-
 std::string JoinLines(const std::vector<std::string>& lines)
 {
   std::string text;

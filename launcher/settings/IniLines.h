@@ -7,8 +7,6 @@
 
 namespace Launcher
 {
-/// The lines of a text without their line feeds; carriage returns stay.
-std::vector<std::string> SplitLines(std::string_view text);
 /// Each line with a line feed at its end, the last one too.
 std::string JoinLines(const std::vector<std::string>& lines);
 

@@ -4,10 +4,10 @@
 
 #include <gmock/gmock.h>
 
+#include "Common/Text.h"
 #include "FileTree.h"
 #include "TemporaryFolder.h"
 #include "launcher/settings/BuiltinCheats.h"
-#include "launcher/settings/IniLines.h"
 
 using namespace Launcher;
 
@@ -96,7 +96,7 @@ TEST(BuiltinCheats, HaveCodesOfTheKnownLengthAndStart)
         continue;
       EXPECT_EQ(code.size(), lines * 18) << known[i].id;
       EXPECT_TRUE(code.starts_with(start)) << known[i].id;
-      for (const std::string& line : SplitLines(code))
+      for (const std::string& line : Common::SplitString(code, '\n'))
         EXPECT_THAT(line, testing::MatchesRegex("[0-9A-F]{8} [0-9A-F]{8}")) << known[i].id;
     }
   }
