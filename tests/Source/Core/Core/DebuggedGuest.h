@@ -16,7 +16,10 @@ class DebuggedGuest : public TestMachine
 public:
   static constexpr u32 CODE = 0x3000;
 
-  DebuggedGuest() { SetDebugMode(true); }
+  explicit DebuggedGuest(const Core::MachineOptions& options = {}) : TestMachine(options)
+  {
+    SetDebugMode(true);
+  }
   ~DebuggedGuest()
   {
     system.GetCPU().SetStepping(true);
