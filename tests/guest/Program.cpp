@@ -27,6 +27,47 @@ T ReadAt(std::span<const u8> file, u64 offset)
     throw std::runtime_error("the ELF file is cut short");
   return Common::ReadBigEndian<T>(&file[offset]);
 }
+
+std::string ReadName(std::span<const u8> file, u64 offset)
+{
+  std::string name;
+  while (const char c = char(ReadAt<u8>(file, offset++)))
+    name += c;
+  return name;
+}
+
+std::vector<Program::Symbol> ReadSymbols(std::span<const u8> elf)
+{
+  constexpr u32 SECTION_SYMBOLS = 2;
+  constexpr u32 SYMBOL_SIZE = 16;
+  constexpr u8 DATA = 1, FUNCTION = 2;
+
+  std::vector<Program::Symbol> symbols;
+  const u32 headers = ReadAt<u32>(elf, 32);
+  const u32 header_size = ReadAt<u16>(elf, 46);
+  const u32 header_count = ReadAt<u16>(elf, 48);
+  for (u32 i = 0; i < header_count; ++i)
+  {
+    const u64 header = headers + u64(i) * header_size;
+    if (ReadAt<u32>(elf, header + 4) != SECTION_SYMBOLS)
+      continue;
+    const u64 names_header = headers + u64(ReadAt<u32>(elf, header + 24)) * header_size;
+    const u64 names = ReadAt<u32>(elf, names_header + 16);
+    const u64 first = ReadAt<u32>(elf, header + 16);
+    const u64 end = first + ReadAt<u32>(elf, header + 20);
+    for (u64 symbol = first; symbol + SYMBOL_SIZE <= end; symbol += SYMBOL_SIZE)
+    {
+      const u8 type = ReadAt<u8>(elf, symbol + 12) & 15;
+      if (type != DATA && type != FUNCTION)
+        continue;
+      symbols.push_back({.name = ReadName(elf, names + ReadAt<u32>(elf, symbol)),
+                         .address = ReadAt<u32>(elf, symbol + 4),
+                         .size = ReadAt<u32>(elf, symbol + 8),
+                         .is_function = type == FUNCTION});
+    }
+  }
+  return symbols;
+}
 }  // namespace
 
 Program ReadProgram(std::span<const u8> elf)
@@ -41,7 +82,8 @@ Program ReadProgram(std::span<const u8> elf)
   if (ReadAt<u16>(elf, 16) != TYPE_EXECUTABLE)
     throw std::runtime_error("not a statically linked program with fixed addresses");
 
-  Program program{.entry = ReadAt<u32>(elf, 24), .end = 0, .segments = {}};
+  Program program{
+      .entry = ReadAt<u32>(elf, 24), .end = 0, .segments = {}, .symbols = ReadSymbols(elf)};
   const u32 headers = ReadAt<u32>(elf, 28);
   const u32 header_size = ReadAt<u16>(elf, 42);
   const u32 header_count = ReadAt<u16>(elf, 44);

@@ -19,9 +19,18 @@ struct Program
     std::vector<u8> data;  // with the zeros that the file leaves out
   };
 
+  struct Symbol
+  {
+    std::string name;
+    u32 address;
+    u32 size;
+    bool is_function;
+  };
+
   u32 entry;
   u32 end;  // of the highest segment
   std::vector<Segment> segments;
+  std::vector<Symbol> symbols;  // functions and data; empty in a stripped file
 };
 
 /// Throws std::runtime_error, whose text says what the file is not.

@@ -1,32 +1,21 @@
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <stdexcept>
 
 #include "Common/FileUtil.h"
+#include "guest/CommandOutput.h"
 #include "guest/Qemu.h"
 #include "guest/Run.h"
 
 namespace
 {
-std::string RunOnHost(const std::string& program)
-{
-  std::string output;
-  std::FILE* const pipe = popen((GUEST_PROGRAMS "host-" + program).c_str(), "r");
-  char buffer[4096];
-  for (std::size_t size; pipe && (size = std::fread(buffer, 1, sizeof(buffer), pipe)) != 0;)
-    output.append(buffer, size);
-  EXPECT_EQ(pipe ? pclose(pipe) : -1, 0) << program;
-  return output;
-}
-
 class GuestPrograms : public testing::TestWithParam<const char*>
 {
 };
 
 TEST_P(GuestPrograms, PrintWhatTheyPrintElsewhere)
 {
-  const std::string expected = RunOnHost(GetParam());
+  const std::string expected = ReadCommandOutput(std::string(GUEST_PROGRAMS "host-") + GetParam());
   ASSERT_FALSE(expected.empty());
   for (const char* const variant : {"-fast", "-small"})
   {

@@ -12,6 +12,7 @@
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
+#include "Core/HLE/HLE.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/MMIO.h"
 #include "Core/HW/Memmap.h"
@@ -59,14 +60,21 @@ public:
     // Only this one setting makes the data cache's model part of a machine.
     const bool cached = m_options.machine == MachineKind::Cached;
     Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::AccurateCPUCache, cached);
+    Config::SetOnLayer(Config::LayerKind::CurrentRun, Config::DebugModeEnabled,
+                       m_options.debug != nullptr);
     if (!Core::StartMachine(m_system, {.mmu = true, .cpu_core = m_options.cpu_core}))
       throw std::runtime_error("can't start the machine");
     Load();
+    if (m_options.use_symbols)
+      LoadSymbols();
+    if (m_options.debug)
+      m_options.debug(Core::CPUThreadGuard(m_system));
     const auto start = std::chrono::steady_clock::now();
     m_system.GetCPU().SetStepping(false);
-    m_ended.Wait();
+    WaitForEnd();
     m_result.seconds =
         std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    ForgetDebugging();
     Core::StopMachine(m_system);
     return m_result;
   }
@@ -74,6 +82,45 @@ public:
 private:
   bool IsPaged() const { return m_options.machine >= MachineKind::Paged; }
   u32 ToPhysical(u32 address) const { return IsPaged() ? ScatterPages(address) : address; }
+
+  void WaitForEnd()
+  {
+    if (!m_options.debug)
+      m_ended.Wait();
+    while (m_options.debug && !m_ended.WaitFor(std::chrono::milliseconds(1)))
+    {
+      CPU::CPUManager& cpu = m_system.GetCPU();
+      if (!cpu.IsStepping())
+        continue;
+      cpu.SetStepping(true);  // waits until it stands
+      if (m_has_ended)
+        continue;
+      m_options.debug(Core::CPUThreadGuard(m_system));
+      cpu.SetStepping(false);
+    }
+  }
+
+  void LoadSymbols()
+  {
+    using enum Common::Symbol::Type;
+    const Core::CPUThreadGuard guard(m_system);
+    PPCSymbolDatabase& symbols = m_power_pc.GetSymbolDatabase();
+    for (const Program::Symbol& symbol : m_program.symbols)
+    {
+      symbols.AddKnownSymbol(guard, symbol.address, symbol.size, symbol.name,
+                             symbol.is_function ? Function : Data);
+    }
+    HLE::SetHooksOfKnownFunctions(symbols);
+  }
+
+  /// The next program starts without.
+  void ForgetDebugging()
+  {
+    const Core::CPUThreadGuard guard(m_system);
+    m_power_pc.GetDebugInterface().ClearAll(guard);
+    m_power_pc.GetSymbolDatabase().Clear(guard);
+    HLE::ClearHooks();
+  }
 
   void Load()
   {

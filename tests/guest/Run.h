@@ -9,6 +9,10 @@
 #include "guest/Program.h"
 
 class CPUCoreBase;
+namespace Core
+{
+class CPUThreadGuard;
+}
 
 namespace Guest
 {
@@ -28,6 +32,11 @@ struct RunOptions
   CPUCoreBase* cpu_core = nullptr;  // null: the interpreter
   /// Gets what the guest writes to its output, on the CPU thread.
   std::function<void(std::string_view)> write;
+  /// Names the program's functions for whoever debugs, and logs what its known ones print.
+  bool use_symbols = false;
+  /// Called before the first instruction, and whenever a breakpoint or a memory check has stopped
+  /// the program, which goes on afterwards.
+  std::function<void(const Core::CPUThreadGuard& guard)> debug = nullptr;
 };
 
 struct RunResult

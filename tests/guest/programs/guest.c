@@ -17,12 +17,14 @@ static long system_call(long number, long a, long b, long c)
 
 __asm__(
     ".globl _start\n"
+    ".type _start, @function\n"
     "_start:\n"
     "  li 0, 0\n"
     "  stwu 0, -32(1)\n"
     "  bl main\n"
     "  li 0, 234\n"
-    "  sc\n");
+    "  sc\n"
+    ".size _start, . - _start\n");
 
 static void write_out(const void* bytes, u32 size)
 {
