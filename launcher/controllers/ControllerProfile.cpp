@@ -6,6 +6,7 @@
 #include "Common/FileUtil.h"
 #include "Common/Text.h"
 #include "launcher/FreePath.h"
+#include "launcher/UserFile.h"
 #include "launcher/controllers/ProfileEdits.h"
 #include "launcher/settings/IniLines.h"
 #include "launcher/settings/TextRules.h"
@@ -122,18 +123,6 @@ std::string ReplacePortOne(std::string_view profile, const std::vector<std::stri
   return JoinLines(lines);
 }
 
-bool WriteProfile(const fs::path& user_directory, std::string_view text, std::string* error)
-{
-  const fs::path profile = GetProfilePath(user_directory);
-  std::error_code ignored;  // the write fails then
-  fs::create_directories(profile.parent_path(), ignored);
-  if (!FileUtil::ReplaceFileContents(profile, text, ".morvin-tmp"))
-    return true;
-  if (error)
-    *error = "can't write " + profile.string();
-  return false;
-}
-
 /// The profile without the lines that the launcher's own edits change.
 std::string RemoveEditedLines(std::string_view profile)
 {
@@ -170,11 +159,7 @@ bool BackUpHandMadeProfile(const fs::path& user_directory, bool only_port_one, s
 
   const fs::path backup =
       MakeUniqueLinkPath(profile.parent_path(), profile.filename().string() + ".bak");
-  if (!FileUtil::ReplaceFileContents(backup, text, ".morvin-tmp"))
-    return true;
-  if (error)
-    *error = "can't write " + backup.string();
-  return false;
+  return WriteUserFile(backup, text, error);
 }
 }  // namespace
 
@@ -202,7 +187,7 @@ bool WriteControllerProfile(const fs::path& user_directory, std::span<const std:
                             std::string* error)
 {
   const FrontendSettings settings = LoadFrontendSettings(user_directory, false);
-  return WriteProfile(user_directory, MakeProfile(devices, settings), error);
+  return WriteUserFile(GetProfilePath(user_directory), MakeProfile(devices, settings), error);
 }
 
 bool WriteWheelProfile(const fs::path& user_directory, const FrontendSettings& settings,
@@ -220,9 +205,10 @@ bool WriteWheelProfile(const fs::path& user_directory, const FrontendSettings& s
       !IsValidAxisBinding(settings.wheel_brake))
     return fail("invalid wheel axis binding");
 
+  const fs::path profile = GetProfilePath(user_directory);
   std::string text = MakeProfile({}, settings);  // unless there is one
-  FileUtil::LoadFileContents(GetProfilePath(user_directory), &text);
-  return WriteProfile(user_directory, ReplacePortOne(text, MakeWheelLines(settings)), error);
+  FileUtil::LoadFileContents(profile, &text);
+  return WriteUserFile(profile, ReplacePortOne(text, MakeWheelLines(settings)), error);
 }
 
 bool GenerateControllerProfile(const fs::path& user_directory, std::span<const std::string> devices,

@@ -1,6 +1,7 @@
 #include "launcher/game/DefaultGame.h"
 
 #include "Common/FileUtil.h"
+#include "launcher/UserFile.h"
 
 namespace Launcher
 {
@@ -24,13 +25,8 @@ bool SaveDefaultGame(const std::filesystem::path& user_directory,
 {
   std::error_code failure;
   const std::filesystem::path folder = std::filesystem::absolute(game_folder, failure);
-  if (!failure)
-    std::filesystem::create_directories(user_directory, failure);
-  if (!failure && !FileUtil::ReplaceFileContents(GetDefaultGamePath(user_directory),
-                                                 folder.string() + "\n", ".morvin-tmp"))
-  {
+  if (!failure && WriteUserFile(GetDefaultGamePath(user_directory), folder.string() + "\n"))
     return true;
-  }
   if (error)
     *error = "can't save default-game.txt";
   return false;

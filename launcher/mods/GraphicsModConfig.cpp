@@ -4,8 +4,8 @@
 #include <set>
 #include <tuple>
 
-#include "Common/FileUtil.h"
 #include "Common/Json.h"
+#include "launcher/UserFile.h"
 #include "launcher/mods/FolderWalk.h"
 
 namespace Launcher
@@ -178,13 +178,6 @@ bool WriteGraphicsModConfig(const fs::path& user_directory, std::string_view dis
     }
     mod->get<picojson::object>()["enabled"] = picojson::value(entry.enabled);
   }
-
-  std::error_code ignored;  // the write fails then
-  fs::create_directories(path.parent_path(), ignored);
-  if (!FileUtil::ReplaceFileContents(path, picojson::value(list).serialize(true), ".morvin-tmp"))
-    return true;
-  if (error)
-    *error = "can't write " + path.string();
-  return false;
+  return WriteUserFile(path, picojson::value(list).serialize(true), error);
 }
 }  // namespace Launcher

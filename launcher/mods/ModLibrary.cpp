@@ -5,6 +5,7 @@
 #include "Common/FileUtil.h"
 #include "Common/Text.h"
 #include "launcher/FreePath.h"
+#include "launcher/UserFile.h"
 #include "launcher/mods/FolderWalk.h"
 
 namespace Launcher
@@ -126,14 +127,7 @@ bool SaveModList(const fs::path& user_directory, const std::vector<ModEntry>& en
     text += entry.path.native() + "\n";
   }
 
-  const fs::path path = GetModListPath(user_directory);
-  std::error_code ignored;  // the write fails then
-  fs::create_directories(path.parent_path(), ignored);
-  if (!FileUtil::ReplaceFileContents(path, text, ".morvin-tmp"))
-    return true;
-  if (error)
-    *error = "can't write " + path.string();
-  return false;
+  return WriteUserFile(GetModListPath(user_directory), text, error);
 }
 
 bool MoveModIntoLibrary(const fs::path& user_directory, ModEntry* entry, std::string* error)

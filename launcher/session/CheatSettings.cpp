@@ -5,6 +5,7 @@
 
 #include "Common/FileUtil.h"
 #include "Common/Text.h"
+#include "launcher/UserFile.h"
 #include "launcher/settings/BuiltinCheats.h"
 #include "launcher/settings/IniLines.h"
 
@@ -29,17 +30,8 @@ bool EditIniFile(const fs::path& path, const Edit& edit, std::string* error)
 
   std::vector<std::string> lines = Common::SplitString(text, '\n');
   edit(&lines);
-  std::string new_text = JoinLines(lines);
-  if (new_text == text)
-    return true;
-
-  std::error_code ignored;  // the write below fails then
-  fs::create_directories(path.parent_path(), ignored);
-  if (!FileUtil::ReplaceFileContents(path, new_text, ".morvin-tmp"))
-    return true;
-  if (error)
-    *error = "can't write " + path.string();
-  return false;
+  const std::string new_text = JoinLines(lines);
+  return new_text == text || WriteUserFile(path, new_text, error);
 }
 
 bool IsOurCheat(std::string_view ini_name)

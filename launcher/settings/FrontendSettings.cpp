@@ -8,6 +8,7 @@
 
 #include "Common/FileUtil.h"
 #include "Common/Text.h"
+#include "launcher/UserFile.h"
 #include "launcher/session/CheatSettings.h"
 #include "launcher/settings/BuiltinCheats.h"
 #include "launcher/settings/IniLines.h"
@@ -414,10 +415,10 @@ std::string StoreSettings(const fs::path& user_directory, const FrontendSettings
   fs::create_directories(user_directory, error);
   if (error)
     return "can't create user directory: " + error.message();
-  const fs::path path = GetSettingsPath(user_directory);
-  if (FileUtil::ReplaceFileContents(path, FormatSettings(settings), ".morvin-tmp"))
-    return "can't write " + path.string();
-  return {};
+
+  std::string failure;
+  WriteUserFile(GetSettingsPath(user_directory), FormatSettings(settings), &failure);
+  return failure;
 }
 
 FrontendSettings WithError(std::string error)
