@@ -161,6 +161,19 @@ bool BackUpHandMadeProfile(const fs::path& user_directory, bool only_port_one, s
       MakeUniqueLinkPath(profile.parent_path(), profile.filename().string() + ".bak");
   return WriteUserFile(backup, text, error);
 }
+
+/// The settings name the devices that the profile has, since the runner is told them.
+bool StoreProfileDevices(const fs::path& user_directory, FrontendSettings* settings,
+                         std::string* error)
+{
+  FrontendSettings changed = *settings;
+  changed.controllers = ReadProfileDevices(user_directory);
+  changed.controller = changed.controllers.empty() ? "" : changed.controllers[0];
+  if (!SaveFrontendSettings(user_directory, changed, error))
+    return false;
+  *settings = std::move(changed);
+  return true;
+}
 }  // namespace
 
 std::vector<std::string> MakeGamepadDeviceTexts(std::span<const std::string> names)
@@ -228,13 +241,7 @@ bool GenerateControllerProfile(const fs::path& user_directory, std::span<const s
   if (!written)
     return false;
 
-  FrontendSettings changed = *settings;
-  changed.controllers = ReadProfileDevices(user_directory);
-  changed.controller = changed.controllers.empty() ? "" : changed.controllers[0];
-  if (!SaveFrontendSettings(user_directory, changed, error))
-    return false;
-  *settings = std::move(changed);
-  return true;
+  return StoreProfileDevices(user_directory, settings, error);
 }
 
 bool EnsureControllerProfile(const fs::path& user_directory, std::span<const std::string> devices,
@@ -252,6 +259,8 @@ bool EnsureControllerProfile(const fs::path& user_directory, std::span<const std
   if (!profile_devices.empty() && profile_devices[0] == selected)
   {
     ApplyBoostOnX(user_directory, settings->boost_on_x);
+    if (!StoreProfileDevices(user_directory, settings, status))
+      return false;
     *status = "Using existing GCPadNew.ini";
     return true;
   }

@@ -34,8 +34,9 @@ bool GenerateControllerProfile(const std::filesystem::path& user_directory,
                                std::span<const std::string> devices, FrontendSettings* settings,
                                std::string* error = nullptr);
 
-/// Keeps the profile when its first device is that of `devices`, else generates one. `status` gets
-/// the text for the player, also on failure.
+/// Keeps the profile when its first device is that of `devices`, else generates one. Either way the
+/// settings then name the devices of its ports. `status` gets the text for the player, also on
+/// failure.
 bool EnsureControllerProfile(const std::filesystem::path& user_directory,
                              std::span<const std::string> devices, FrontendSettings* settings,
                              std::string* status);

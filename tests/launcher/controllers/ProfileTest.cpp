@@ -124,8 +124,10 @@ TEST(ControllerProfile, IsGeneratedAndThenKept)
   EXPECT_EQ(settings.controllers, devices);
   EXPECT_TRUE(LoadFrontendSettings(user.Path(), false) == settings);
   EXPECT_EQ(ReadProfileDevices(user.Path()), devices);
+  settings.controllers.clear();  // as with a new settings file
   ASSERT_TRUE(EnsureControllerProfile(user.Path(), devices, &settings, &status));
   EXPECT_EQ(status, "Using existing GCPadNew.ini");
+  EXPECT_EQ(settings.controllers, devices);
 
   // Whatever the launcher wrote itself needs no copy; what a person wrote does.
   const std::vector<std::string> keyboard{std::string(KEYBOARD_DEVICE)};
