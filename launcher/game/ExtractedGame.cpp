@@ -1,9 +1,9 @@
 #include "launcher/game/ExtractedGame.h"
 
 #include <algorithm>
-#include <fstream>
 #include <string_view>
 
+#include "Common/FileUtil.h"
 #include "Common/Swap.h"
 #include "launcher/game/Sha256.h"
 #include "launcher/settings/TextRules.h"
@@ -68,20 +68,11 @@ std::string_view GetText(const std::vector<u8>& bytes, std::size_t offset, std::
 
 std::optional<std::vector<u8>> ReadFileBytes(const fs::path& file)
 {
-  // A stream opens a folder without an error and then tells a size that can't be allocated.
-  std::error_code error;
-  if (!fs::is_regular_file(file, error))
+  std::error_code unreadable;
+  std::string contents;
+  if (!fs::is_regular_file(file, unreadable) || !FileUtil::LoadFileContents(file, &contents))
     return std::nullopt;
-  const u64 size = fs::file_size(file, error);
-  std::ifstream stream(file, std::ios::binary);
-  if (error || !stream)
-    return std::nullopt;
-
-  std::vector<u8> bytes(size);
-  stream.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(size));
-  if (u64(stream.gcount()) != size)
-    return std::nullopt;
-  return bytes;
+  return std::vector<u8>(contents.begin(), contents.end());
 }
 
 ExtractedGameCheck ValidateExtractedGame(const fs::path& folder, const ByteProgress& progress)

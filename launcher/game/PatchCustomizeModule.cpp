@@ -1,11 +1,7 @@
 #include "launcher/game/PatchCustomizeModule.h"
 
-#include <optional>
-#include <string_view>
-#include <vector>
-
 #include "Common/FileUtil.h"
-#include "launcher/game/ExtractedGame.h"
+#include "Common/Types.h"
 
 namespace Launcher
 {
@@ -54,15 +50,14 @@ bool SwitchFlags(u8* table, bool enable)
 /// Empty on success.
 std::string PatchModule(const std::filesystem::path& path, std::size_t flag_table_at, bool enable)
 {
-  std::optional<std::vector<u8>> bytes = ReadFileBytes(path);
-  if (!bytes)
+  std::string contents;
+  if (!FileUtil::LoadFileContents(path, &contents))
     return "cannot open " + path.string();
-  if (bytes->size() < flag_table_at + ROWS * ROW_SIZE)
+  if (contents.size() < flag_table_at + ROWS * ROW_SIZE)
     return path.string() + " is too small";
-  if (!SwitchFlags(bytes->data() + flag_table_at, enable))
+  if (!SwitchFlags(reinterpret_cast<u8*>(contents.data()) + flag_table_at, enable))
     return {};
 
-  const std::string_view contents(reinterpret_cast<const char*>(bytes->data()), bytes->size());
   const auto failure = FileUtil::ReplaceFileContents(path, contents, ".tmp");
   if (!failure)
     return {};
