@@ -248,6 +248,27 @@ TEST_F(CPUThread, TellsWhatAPauseLeavesBehind)
   }
 }
 
+TEST_F(CPUThread, DoesNotWaitForItselfWhenItPauses)
+{
+  std::atomic<int> stood = -1;
+  {
+    const Core::CPUThreadGuard guard(m_system);
+    CoreTiming::CoreTimingManager& timing = m_system.GetCoreTiming();
+    timing.ScheduleEvent(0, timing.RegisterEvent("Pause",
+                                                 [&](Core::System&, u64, s64)
+                                                 {
+                                                   const bool ran = m_cpu.PauseAndLock();
+                                                   stood = ran && m_cpu.IsStepping();
+                                                   m_cpu.RestoreStateAndUnlock(ran);
+                                                   stood.notify_one();
+                                                 }));
+  }
+  m_cpu.SetStepping(false);
+  stood.wait(-1);
+  EXPECT_EQ(stood, 1);
+  WaitForProgress();
+}
+
 TEST_F(CPUThread, RestoresWhatThePauseDidWhenTheMachineStops)
 {
   m_cpu.SetStepping(false);
