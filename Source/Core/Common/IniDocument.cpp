@@ -57,12 +57,6 @@ void IniDocument::Section::Set(std::string_view key, std::string_view value)
   m_lines.insert(last.base(), std::move(line));
 }
 
-bool IniDocument::Section::Delete(std::string_view key)
-{
-  return std::erase_if(m_lines, [key](const Line& line)
-                       { return !line.key.empty() && EqualsIgnoringCase(line.key, key); }) != 0;
-}
-
 std::vector<std::string> IniDocument::Section::GetLines() const
 {
   std::vector<std::string> lines;
@@ -72,13 +66,6 @@ std::vector<std::string> IniDocument::Section::GetLines() const
       lines.push_back(line.text);
   }
   return lines;
-}
-
-void IniDocument::Section::SetLines(const std::vector<std::string>& lines)
-{
-  std::erase_if(m_lines, [](const Line& line) { return line.key.empty(); });
-  for (const std::string& text : lines)
-    m_lines.push_back({text, {}, {}});
 }
 
 std::vector<std::string> IniDocument::Section::GetKeys() const
@@ -162,12 +149,6 @@ IniDocument::Section& IniDocument::FindOrAddSection(std::string_view name)
   if (Section* section = FindSection(name))
     return *section;
   return m_sections.emplace_back(std::string(name));
-}
-
-bool IniDocument::DeleteSection(std::string_view name)
-{
-  return std::erase_if(m_sections, [name](const Section& section)
-                       { return EqualsIgnoringCase(section.GetName(), name); }) != 0;
 }
 
 void IniDocument::SplitKeyValueLine(std::string_view line, std::string* key, std::string* value)

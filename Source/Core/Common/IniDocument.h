@@ -24,12 +24,9 @@ public:
     /// The value, else the default unless that is empty. False when there is neither.
     bool Get(std::string_view key, std::string* value, std::string_view default_value = {}) const;
     void Set(std::string_view key, std::string_view value);
-    bool Delete(std::string_view key);
 
     /// Every line of the section that is no key = value, comments included.
     std::vector<std::string> GetLines() const;
-    /// Replaces those lines; the new ones stand after the keys.
-    void SetLines(const std::vector<std::string>& lines);
     /// In the file's order, each once.
     std::vector<std::string> GetKeys() const;
 
@@ -58,7 +55,6 @@ public:
   Section* FindSection(std::string_view name);
   const Section* FindSection(std::string_view name) const;
   Section& FindOrAddSection(std::string_view name);
-  bool DeleteSection(std::string_view name);
   const std::list<Section>& GetSections() const { return m_sections; }
 
   /// Splits "key = value" at the first "=" and trims both. Without one, and for comments, both stay

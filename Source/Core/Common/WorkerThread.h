@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -42,8 +41,6 @@ public:
   void WaitUntilQueueEmpty();
   /// Finishes what is queued, stops and joins.
   void Shutdown();
-  /// Drops the items that no handler has begun.
-  void Clear();
 
 private:
   void Run(const std::string& name, const Handler& handler);
@@ -138,16 +135,5 @@ void WorkerThread<T>::Shutdown()
   std::deque<std::function<void()>> dropped;
   std::lock_guard lock(m_mutex);
   dropped.swap(m_control);
-}
-
-template <typename T>
-void WorkerThread<T>::Clear()
-{
-  std::deque<T> dropped;
-  std::lock_guard lock(m_mutex);
-  dropped.swap(m_items);
-  m_unfinished -= dropped.size();
-  if (m_unfinished == 0)
-    m_emptied.notify_all();
 }
 }  // namespace Common
