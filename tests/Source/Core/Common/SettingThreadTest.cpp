@@ -13,6 +13,7 @@ static constinit const Setting<std::string> TEXT{{SettingSystem::Main, "Threads"
 
 TEST(SettingThreads, ReadersSeeChangesInOrderAndNeverMissTheLast)
 {
+  ClearLayers();
   constexpr int changes = 20'000;
   std::vector<std::thread> readers;
   for (int i = 0; i < 3; ++i)
