@@ -223,6 +223,10 @@ private:
   u8* FindPlainRAM(u32 address) const;
   u32 FetchFromNewLine(u32 address);
   template <typename T>
+  T ReadTheLongWay(u32 address);
+  template <typename T>
+  void WriteTheLongWay(T value, u32 address);
+  template <typename T>
   T ReadTranslated(u32 address);
   void WriteTranslated(Requester requester, u32 address, u32 value, u32 size);
   template <Requester requester, typename T>

@@ -88,6 +88,13 @@ T MMU::Read(u32 address)
 {
   if (const u8* const data = FindPlainRAM<T>(address)) [[likely]]
     return Common::ReadBigEndian<T>(data);
+  return ReadTheLongWay<T>(address);
+}
+
+// Apart, so that the quick way needs no registers saved.
+template <typename T>
+[[gnu::noinline]] T MMU::ReadTheLongWay(u32 address)
+{
   const T value = ReadTranslated<T>(address);
   IsStoppedByMemoryCheck(address, value, false, sizeof(T));
   return value;
@@ -103,10 +110,14 @@ void MMU::Write(T value, u32 address)
 {
   u8* const data = FindPlainRAM<T>(address);
   if (data && !HasWriteObserver()) [[likely]]
-  {
     Common::WriteBigEndian<T>(data, value);
-    return;
-  }
+  else
+    WriteTheLongWay<T>(value, address);
+}
+
+template <typename T>
+[[gnu::noinline]] void MMU::WriteTheLongWay(T value, u32 address)
+{
   // A watched write waits until the CPU goes on, or the hardware would see it twice.
   if (IsStoppedByMemoryCheck(address, value, true, sizeof(T)))
     return;
