@@ -32,4 +32,6 @@ endif()
 
 configure_file(${TEMPLATE} ${OUTPUT} @ONLY)
 string(REPLACE " " "\\ " target ${OUTPUT})
-file(WRITE ${DEPFILE} "${target}:${touched}\n")
+# The template is named again because CMake takes an empty list for a missing one.
+string(REPLACE " " "\\ " template ${TEMPLATE})
+file(WRITE ${DEPFILE} "${target}: ${template}${touched}\n")
