@@ -40,12 +40,13 @@ void AppendLoadFolder(const fs::path& folder, ModKind kind, std::vector<ModEntry
 /// Moves a folder to another disk. Until the copy is whole, the folder stays as it is.
 void CopyAndRemove(const fs::path& from, const fs::path& to, std::error_code* error)
 {
-  const fs::path unfinished = MakeUniqueLinkPath(to.parent_path(), ".morvin-tmp");
+  const fs::path unfinished = to.parent_path() / ".morvin-tmp";
+  std::error_code ignored;
+  fs::remove_all(unfinished, ignored);  // a killed launcher may have left it
   fs::copy(from, unfinished, fs::copy_options::recursive | fs::copy_options::copy_symlinks, *error);
   if (!*error)
     fs::rename(unfinished, to, *error);
 
-  std::error_code ignored;
   if (*error)
     fs::remove_all(unfinished, ignored);
   else

@@ -150,8 +150,10 @@ TEST_F(Mods, MoveOutOfTheLoadFolderToBeSwitchedOff)
 {
   folder.Write("user/Mods/Pack/other", "");
   fs::create_directory_symlink("/nowhere", user / "Mods/Pack (2)");
+  folder.Write("user/Mods/.morvin-tmp/half a mod", "");
 
-  // The second time the game's Load folder lies on another disk, where there is one.
+  // The second time the game's Load folder lies on another disk, where there is one. What a killed
+  // launcher left of such a move goes then.
   const TemporaryFolder memory_disk;
   const fs::path other_disk = fs::path("/dev/shm") / memory_disk.Path().filename();
   for (const char* name : {"Pack (3)", "Pack (4)"})
