@@ -34,10 +34,12 @@ bool EditIniFile(const fs::path& path, const Edit& edit, std::string* error)
   return new_text == text || WriteUserFile(path, new_text, error);
 }
 
-bool IsOurCheat(std::string_view ini_name)
+/// Whether the launcher writes this code. One that it offers but lacks can only be the player's.
+bool IsOurCheat(std::string_view ini_name, std::string_view disc_id)
 {
-  return ini_name == GetUnlockSet().ini_name ||
-         std::ranges::count(GetBuiltinCheats(), ini_name, &BuiltinCheat::ini_name) != 0;
+  const auto writes = [&](const BuiltinCheat& cheat)
+  { return cheat.ini_name == ini_name && !cheat.GetCode(disc_id).empty(); };
+  return writes(GetUnlockSet()) || std::ranges::any_of(GetBuiltinCheats(), writes);
 }
 
 /// Writes what the runner reads for one release of the game. Codes that someone added by hand stay.
@@ -62,14 +64,16 @@ bool WriteGameIni(const fs::path& user_directory, std::string_view disc_id,
     SetSectionValue(lines, "Core", "PAL60", "True");
 
     bool in_our_code = false;
-    const auto is_our_code = [&in_our_code](std::string_view line)
+    const auto is_our_code = [&](std::string_view line)
     {
       if (line.starts_with('$'))
-        in_our_code = IsOurCheat(line);
+        in_our_code = IsOurCheat(line, disc_id);
       return in_our_code && !line.empty() && !line.starts_with('#') && !line.starts_with(';');
     };
     ReplaceSectionLines(lines, "Gecko", is_our_code, codes);
-    ReplaceSectionLines(lines, "Gecko_Enabled", IsOurCheat, enabled);
+    ReplaceSectionLines(
+        lines, "Gecko_Enabled", [&](std::string_view line) { return IsOurCheat(line, disc_id); },
+        enabled);
     ReplaceSectionLines(lines, "ActionReplay_Enabled", [](std::string_view) { return false; }, {});
   };
   const fs::path path = user_directory / "GameSettings" / (std::string(disc_id) + ".ini");

@@ -21,11 +21,15 @@ TEST(CheatSettings, AreAddedToWhatThePlayerWrote)
                                       "[Gecko]\n"
                                       "$My code\n"
                                       "01234567 89ABCDEF\n"
+                                      "$Super Top Speed (All Machines) [Brenlo]\n"
+                                      "02345678 00000000\n"
                                       "\n"
                                       "[Gecko_Enabled]\n"
                                       "$My code\n"
+                                      "$Super Top Speed (All Machines) [Brenlo]\n"
                                       "[Video]\n"
                                       "X = 1\n");
+  // The launcher offers the second code, but has no text for it.
   const std::string untouched = ReadWholeFile(game);
   // The last one has no code for this disc, and the set that unlocks all has none yet.
   ASSERT_TRUE(WriteCheatSettings(user.Path(), true, {"mute_bgm", "keep_stage_music_final_lap"}));
@@ -37,10 +41,13 @@ TEST(CheatSettings, AreAddedToWhatThePlayerWrote)
       "0217BEFC 0000FE70\n"
       "$My code\n"
       "01234567 89ABCDEF\n"
+      "$Super Top Speed (All Machines) [Brenlo]\n"
+      "02345678 00000000\n"
       "\n"
       "[Gecko_Enabled]\n"
       "$Mute In-Game Background Music (SFX Only) [Brenlo]\n"
       "$My code\n"
+      "$Super Top Speed (All Machines) [Brenlo]\n"
       "[Video]\n"
       "X = 1\n"
       "[Core]\n"
