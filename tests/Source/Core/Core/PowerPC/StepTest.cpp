@@ -9,6 +9,7 @@
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/StaticRecompHooks.h"
 #include "Source/Core/Core/DebuggedGuest.h"
 
 using namespace PowerPC;
@@ -207,6 +208,71 @@ TEST_F(StepTest, MovesBlocksToTheLockedCache)
   EXPECT_EQ(cache[ALL - 1], 8);
   EXPECT_EQ(cache[ALL], 0);
   EXPECT_EQ(state.spr[SPR_DMAL], 0xE0000010u);
+}
+
+TEST_F(StepTest, LetsWaitingExceptionsComeWithTheMSR)
+{
+  constexpr u32 MTMSR_R3 = 0x7C600124;
+  constexpr u32 FPSCR_FEX = 0x40000000, MSR_FE0 = 0x800;
+  struct
+  {
+    const char* what;
+    u32 pending, fpscr, new_msr;
+    u32 pc, srr0, srr1, left;
+  } const cases[] = {
+      {"still closed", EXCEPTION_DECREMENTER, 0, 0, PC + 4, 0, 0, EXCEPTION_DECREMENTER},
+      {"open", EXCEPTION_DECREMENTER, 0, MSR_EE, 0x900, PC + 4, MSR_EE, 0},
+      {"a floating-point exception", 0, FPSCR_FEX, MSR_FE0, 0x700, PC, MSR_FE0 | 0x00100000, 0},
+      {"one that is not wanted", 0, FPSCR_FEX, 0, PC + 4, 0, 0, 0},
+  };
+  for (const auto& c : cases)
+  {
+    SCOPED_TRACE(c.what);
+    state.msr = 0;
+    state.spr[SPR_SRR0] = state.spr[SPR_SRR1] = 0;
+    state.pending_exceptions = c.pending;
+    state.fpscr = c.fpscr;
+    state.gpr[3] = c.new_msr;
+    Step(MTMSR_R3);
+    EXPECT_EQ(state.pc, c.pc);
+    EXPECT_EQ(state.spr[SPR_SRR0], c.srr0);
+    EXPECT_EQ(state.spr[SPR_SRR1], c.srr1);
+    EXPECT_EQ(state.pending_exceptions, c.left);
+  }
+}
+
+TEST_F(StepTest, ReachesSegmentsAndClocks)
+{
+  state.msr = 0;
+  state.gpr[3] = 0x00123456;
+  state.gpr[4] = 0x9ABCDEF0;  // segment 9
+  Step(0x7C6021E4);           // mtsrin r3,r4
+  Step(0x7CA904A6);           // mfsr r5,9
+  EXPECT_EQ(state.gpr[5], 0x00123456u);
+  Step(0x7C8901A4);  // mtsr 9,r4
+  Step(0x7CA02526);  // mfsrin r5,r4
+  EXPECT_EQ(state.gpr[5], 0x9ABCDEF0u);
+
+  g_time_base_override = {true, 0x1122334455667788};
+  Step(0x7C6C42E6);  // mftb r3
+  Step(0x7C8D42E6);  // mftbu r4
+  g_time_base_override = {};
+  EXPECT_EQ(state.gpr[3], 0x55667788u);
+  EXPECT_EQ(state.gpr[4], 0x11223344u);
+
+  // The decrementer interrupts when the guest takes it below zero, too.
+  const auto set_decrementer = [&](u32 value)
+  {
+    state.pending_exceptions = 0;
+    state.gpr[3] = value;
+    Step(0x7C7603A6);  // mtdec r3
+    return state.pending_exceptions;
+  };
+  EXPECT_EQ(set_decrementer(0x10), 0u);
+  EXPECT_EQ(set_decrementer(0x80000000), EXCEPTION_DECREMENTER);
+  EXPECT_EQ(set_decrementer(0x80000001), 0u);
+  Step(0x7CB602A6);  // mfdec r5
+  EXPECT_EQ(state.gpr[5], 0x80000001u);
 }
 
 TEST_F(StepTest, ReplacesGuestCodeByHooks)
