@@ -29,7 +29,8 @@ bool WriteWheelProfile(const std::filesystem::path& user_directory,
 // record is as before.
 
 /// Writes a fresh profile, for the wheel when the settings ask for it, and stores its devices. A
-/// profile that someone wrote by hand is kept beside it with ".bak" at the end.
+/// profile that someone wrote by hand is kept beside it with ".bak" at the end, or the next free
+/// name.
 bool GenerateControllerProfile(const std::filesystem::path& user_directory,
                                std::span<const std::string> devices, FrontendSettings* settings,
                                std::string* error = nullptr);
