@@ -1,14 +1,29 @@
 #include "launcher/game/ExtractCommand.h"
 
+#include <csignal>
 #include <cstdio>
 
 #include "launcher/game/ExtractDisc.h"
 
 namespace Launcher
 {
+namespace
+{
+volatile std::sig_atomic_t interrupted = 0;
+
+/// Ctrl+C: the extraction ends and takes back what it wrote. The second time the program ends.
+void Interrupt(int signal)
+{
+  interrupted = 1;
+  std::signal(signal, SIG_DFL);
+}
+}  // namespace
+
 int RunExtractCommand(const std::filesystem::path& image,
                       const std::filesystem::path& user_directory)
 {
+  std::signal(SIGINT, Interrupt);
+
   // One line for each step and each tenth of it.
   u64 tenths = 0;
   ExtractionProgress progress(
@@ -21,6 +36,8 @@ int RunExtractCommand(const std::filesystem::path& image,
           std::printf("%s: %d %%\n", state.text.c_str(), int(now * 10));
         std::fflush(stdout);
         tenths = now;
+        if (interrupted)
+          progress.Cancel();
       });
 
   const ExtractedGameCheck check = ExtractDisc(image, user_directory, &progress);

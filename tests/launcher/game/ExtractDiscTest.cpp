@@ -16,6 +16,7 @@
 #include "Source/Core/DiscIO/TestRVZ.h"
 #include "TemporaryFolder.h"
 #include "launcher/game/DefaultGame.h"
+#include "launcher/game/ExtractCommand.h"
 
 namespace
 {
@@ -241,6 +242,25 @@ TEST(ExtractDisc, AnInterruptedExtractionPublishesNothing)
   const ExtractedGameCheck check = ExtractDisc(desk.image, desk.user, &progress);
   EXPECT_TRUE(check.IsValid()) << check.error;
   EXPECT_EQ(desk.List(), "GXQE01 ");
+}
+
+TEST(ExtractDisc, TakesBackWhatItWroteWhenThePlayerInterruptsIt)
+{
+  const Desk desk;
+  const auto extract = [&]
+  {
+    // Ctrl+C is pressed as soon as the extraction shows that it runs.
+    const auto press = [](void*, const char* text, std::size_t size)
+    {
+      if (std::string_view(text, size).starts_with("Extracting Sample race\n"))
+        std::raise(SIGINT);
+      return ssize_t(size);
+    };
+    stdout = fopencookie(nullptr, "w", {nullptr, press, nullptr, nullptr});
+    _exit(RunExtractCommand(desk.image, desk.user));
+  };
+  EXPECT_EXIT(extract(), testing::ExitedWithCode(1), "disc.iso: cancelled");
+  EXPECT_EQ(desk.List(), "");
 }
 
 TEST(ExtractDisc, RefusesDamagedImagesAndLeavesNothing)
