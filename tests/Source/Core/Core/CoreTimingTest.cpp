@@ -5,9 +5,9 @@
 #include <thread>
 #include <vector>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
-#include "Common/Alert.h"
+#include "AlertRecorder.h"
 #include "Core/Core.h"
 #include "Core/HW/TimerUnit.h"
 #include "Core/PowerPC/PowerPC.h"
@@ -15,6 +15,7 @@
 
 using CoreTiming::EventType;
 using CoreTiming::ScheduleOrigin;
+using testing::HasSubstr;
 
 namespace
 {
@@ -87,29 +88,19 @@ struct NaiveTiming
 class EventTiming : public testing::Test
 {
 protected:
-  void SetUp() override
-  {
-    Core::SetCPUThreadFlag();
-    Common::SetAlertHandler(
-        [this](std::string_view text, bool, Common::AlertStyle)
-        {
-          alerts += text;
-          return true;
-        });
-  }
+  void SetUp() override { Core::SetCPUThreadFlag(); }
   void TearDown() override
   {
     timing.SetOverclock(1);
     timing.ClearEventTypes();
     system.GetPowerPC().Shutdown();
     Core::ClearCPUThreadFlag();
-    Common::SetAlertHandler({});
   }
 
   Core::System& system = Core::System::GetInstance();
   CoreTiming::CoreTimingManager& timing = system.GetCoreTiming();
   PowerPC::PowerPCState& state = system.GetPowerPC().GetState();
-  std::string alerts;
+  AlertRecorder alerts;
 };
 }  // namespace
 
@@ -223,7 +214,7 @@ TEST_F(EventTiming, AgreesWithANaiveModel)
     }
   }
   EXPECT_GT(total, 10'000u);
-  EXPECT_EQ(alerts, "");
+  EXPECT_EQ(alerts.Take(), "");
 }
 
 TEST_F(EventTiming, TakesEventsFromAnotherThread)
@@ -250,18 +241,15 @@ TEST_F(EventTiming, RefusesWhatCannotBeRight)
   int first = 0, second = 0;
   EventType* const type = timing.RegisterEvent("Test", [&](Core::System&, u64, s64) { ++first; });
   EXPECT_EQ(timing.RegisterEvent("Test", [&](Core::System&, u64, s64) { ++second; }), type);
-  EXPECT_NE(alerts.find("CoreTiming Event \"Test\" is already registered."), alerts.npos) << alerts;
+  EXPECT_THAT(alerts.Take(), HasSubstr("CoreTiming Event \"Test\" is already registered."));
 
-  alerts.clear();
   timing.ScheduleEvent(0, nullptr);
-  EXPECT_NE(alerts.find("Event type is nullptr"), alerts.npos) << alerts;
+  EXPECT_THAT(alerts.Take(), HasSubstr("Event type is nullptr"));
 
   // Still it is scheduled as declared.
-  alerts.clear();
   timing.ScheduleEvent(0, type, 0, ScheduleOrigin::OtherThread);
-  EXPECT_NE(alerts.find("A \"Test\" event was scheduled from the wrong thread (non-CPU)"),
-            alerts.npos)
-      << alerts;
+  EXPECT_THAT(alerts.Take(),
+              HasSubstr("A \"Test\" event was scheduled from the wrong thread (non-CPU)"));
   timing.Advance();
   EXPECT_EQ(first, 1);
   EXPECT_EQ(second, 0);
@@ -322,5 +310,5 @@ TEST_F(EventTiming, CountsTheGuestsTimers)
   timers.OnDecrementerWrite();
   run(1000);
   EXPECT_EQ(state.pending_exceptions, 0u);
-  EXPECT_EQ(alerts, "");
+  EXPECT_EQ(alerts.Take(), "");
 }

@@ -2,9 +2,9 @@
 
 #include <thread>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
-#include "Common/Alert.h"
+#include "AlertRecorder.h"
 #include "Common/Config/Layers.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
@@ -27,12 +27,6 @@ protected:
   void SetUp() override
   {
     Core::SetCPUThreadFlag();
-    Common::SetAlertHandler(
-        [this](std::string_view text, bool, Common::AlertStyle)
-        {
-          alerts += text;
-          return true;
-        });
     processor_interface.Init();
     command_processor.Init();
     pixel_engine.Init();
@@ -42,14 +36,13 @@ protected:
     system.GetCoreTiming().ClearEventTypes();
     system.GetPowerPC().Shutdown();
     Core::ClearCPUThreadFlag();
-    Common::SetAlertHandler({});
   }
 
   Core::System& system = Core::System::GetInstance();
   HW::ProcessorInterfaceUnit& processor_interface = system.GetProcessorInterface();
   CommandProcessor::CommandProcessorManager& command_processor = system.GetCommandProcessor();
   HW::PixelEngineUnit& pixel_engine = system.GetPixelEngine();
-  std::string alerts;
+  AlertRecorder alerts;
 };
 }  // namespace
 
@@ -83,12 +76,12 @@ TEST_F(GraphicsFrontEnd, FollowsTheGatherPipeWhenLinked)
       EXPECT_EQ(processor_interface.m_fifo_cpu_write_pointer, c.next_write_pointer);
     }
   }
-  EXPECT_EQ(alerts, "");
+  EXPECT_EQ(alerts.Take(), "");
 
   command_processor.m_control_register = 0x11;
   fifo.CPReadWriteDistance = 0x80;
   command_processor.GatherPipeBursted();
-  EXPECT_NE(alerts.find("FIFO is overflowed by GatherPipe !"), alerts.npos) << alerts;
+  EXPECT_THAT(alerts.Take(), testing::HasSubstr("FIFO is overflowed by GatherPipe !"));
 }
 
 TEST_F(GraphicsFrontEnd, InterruptsAtTheWatermarks)
@@ -158,13 +151,13 @@ TEST_F(GraphicsFrontEnd, ShutsDownWhatStillRuns)
   fifo.Init();
   fifo.Init();
   fifo.Shutdown();
-  EXPECT_EQ(alerts, "");
+  EXPECT_EQ(alerts.Take(), "");
 
   system.SetDualCoreMode(true);
   fifo.Init();
   fifo.Shutdown();
   system.SetDualCoreMode(false);
-  EXPECT_EQ(alerts, "FIFO shutting down while active");
+  EXPECT_EQ(alerts.Take(), "FIFO shutting down while active\n");
   fifo.GetGpuLoop().Stop();
 }
 
@@ -182,7 +175,7 @@ TEST_F(GraphicsFrontEnd, TakesNewSettingsWhileItRuns)
   fifo.GetGpuLoop().Stop();
   fifo.Shutdown();
   system.SetDualCoreMode(false);
-  EXPECT_EQ(alerts, "");
+  EXPECT_EQ(alerts.Take(), "");
 }
 
 TEST(GpuBlockingLoop, WaitsForTheWorkAndForTheEnd)

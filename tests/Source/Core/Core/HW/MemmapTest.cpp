@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/Alert.h"
+#include "AlertRecorder.h"
 #include "Core/PowerPC/MMU.h"
 #include "Core/System.h"
 
@@ -48,12 +48,6 @@ class GuestMemory : public testing::Test
 protected:
   void SetUp() override
   {
-    Common::SetAlertHandler(
-        [this](std::string_view text, bool, Common::AlertStyle)
-        {
-          alerts += std::string(text) + "\n";
-          return true;
-        });
     system.SetIsWii(true);
     ASSERT_TRUE(memory.Init());
   }
@@ -61,14 +55,11 @@ protected:
   {
     memory.Shutdown();
     system.SetIsWii(false);
-    Common::SetAlertHandler({});
   }
-
-  std::string TakeAlerts() { return std::exchange(alerts, {}); }
 
   Core::System& system = Core::System::GetInstance();
   Memory::MemoryManager& memory = system.GetMemory();
-  std::string alerts;
+  AlertRecorder alerts;
 };
 
 TEST_F(GuestMemory, IsCopiedByPhysicalAddress)
@@ -80,16 +71,16 @@ TEST_F(GuestMemory, IsCopiedByPhysicalAddress)
   EXPECT_EQ(memory.ReadU32(0x13FFFFFC), 0x55667788u);
   EXPECT_EQ(memory.GetHostSpanForAddress(0x13FFFFF0).size, 0x10u);
   memory.CopyFromEmu(nullptr, 0x05000000, 0);
-  EXPECT_EQ(TakeAlerts(), "");
+  EXPECT_EQ(alerts.Take(), "");
 
   u64 copy = 1;
   memory.CopyFromEmu(&copy, 0x017FFFFC, sizeof(copy));
   EXPECT_EQ(copy, 1u);
-  EXPECT_EQ(TakeAlerts(),
+  EXPECT_EQ(alerts.Take(),
             "Oversized range in GetPointerForRange. 8 bytes at 0x017ffffc\n"
             "Invalid range in CopyFromEmu. 8 bytes from 0x017ffffc\n");
   memory.WriteU32(1, 0x05000000);
-  EXPECT_EQ(TakeAlerts(),
+  EXPECT_EQ(alerts.Take(),
             "Unknown Pointer 0x05000000 PC 0x00000000 LR 0x00000000\n"
             "Invalid range in CopyToEmu. 4 bytes to 0x05000000\n");
 }
@@ -142,7 +133,7 @@ TEST_F(GuestMemory, IsSeenAgainWhereDataBATsMapIt)
     EXPECT_EQ(FindHostMapping(base + c.logical), UNMAPPED) << std::hex << c.logical;
   EXPECT_EQ(FindHostMapping(base + 0x40000000), UNMAPPED);
   EXPECT_EQ(memory.GetLogicalPageMappingsBase()[0x80000000 / Memory::BLOCK_SIZE], nullptr);
-  EXPECT_EQ(TakeAlerts(), "");
+  EXPECT_EQ(alerts.Take(), "");
 }
 
 TEST_F(GuestMemory, IsSeenAgainWhereThePageTableMapsIt)
@@ -166,7 +157,7 @@ TEST_F(GuestMemory, IsSeenAgainWhereThePageTableMapsIt)
     memory.AddGuestPageMapping(0x40000000 + i * 0x2000, i % 0x1000 * 0x1000, true);
   EXPECT_EQ(FindHostMapping(memory.GetLogicalBase() + 0x40002000), (HostMapping{"rw-s", 0x1000}));
   EXPECT_EQ(FindHostMapping(memory.GetLogicalBase() + 0x40000000 + 39999 * 0x2000), UNMAPPED);
-  EXPECT_EQ(TakeAlerts(), "");
+  EXPECT_EQ(alerts.Take(), "");
 }
 
 TEST_F(GuestMemory, GroupsPagesOnHostsWithLargerOnes)
