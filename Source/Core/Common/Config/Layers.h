@@ -54,7 +54,8 @@ extern template void SetOnLayer(LayerKind, const Setting<float>&, const float&);
 extern template void SetOnLayer(LayerKind, const Setting<std::string>&, const std::string&);
 
 /// `callback` runs after every change, on the changing thread and without a lock held that a
-/// setting needs. After removal has returned it no longer runs.
+/// setting needs. After removal has returned it no longer runs. It must not wait for another
+/// thread: the guest's CPU, say, may be changing a setting itself.
 u64 AddChangeCallback(std::function<void()> callback);
 void RemoveChangeCallback(u64 id);
 
