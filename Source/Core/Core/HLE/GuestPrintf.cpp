@@ -124,28 +124,24 @@ namespace
 /// What stands between the '%' and the conversion's letter.
 struct Specification
 {
-  bool left = false, plus = false, space = false, alternate = false, zero = false;
+  std::string flags;  // each of "-+ #0" once at most
   std::optional<u32> width;
   std::optional<u32> precision;
   std::string_view length;  // "hh", "h", "l", "ll", "L" or none
 
-  /// For the host's own printf, which takes a few flags for fewer conversions.
-  std::string GetText(bool with_alternate, bool with_precision) const
+  void AddFlag(char flag)
   {
-    std::string text = "%";
-    const auto add = [&text](bool present, char flag)
-    {
-      if (present)
-        text += flag;
-    };
-    add(left, '-');
-    add(plus, '+');
-    add(space, ' ');
-    add(alternate && with_alternate, '#');
-    add(zero, '0');
+    if (flags.find(flag) == flags.npos)
+      flags += flag;
+  }
+
+  /// For the host's own printf.
+  std::string GetText() const
+  {
+    std::string text = "%" + flags;
     if (width)
       text += std::to_string(*width);
-    if (precision && with_precision)
+    if (precision)
       text += "." + std::to_string(std::min(*precision, MAX_WIDTH));
     return text;
   }
@@ -154,6 +150,7 @@ struct Specification
   std::string Pad(std::string text) const
   {
     const std::size_t columns = width.value_or(0);
+    const bool left = flags.find('-') != flags.npos;
     if (text.size() < columns)
       text.insert(left ? text.size() : 0, columns - text.size(), ' ');
     return text;
@@ -172,11 +169,14 @@ public:
   /// Returns how long it is.
   std::size_t Parse(Specification& spec)
   {
-    ParseFlags(spec);
+    while (m_at < m_text.size() &&
+           std::string_view("-+ #0").find(m_text[m_at]) != std::string_view::npos)
+      spec.AddFlag(m_text[m_at++]);
     if (Take('*'))
     {
       const s32 width = s32(m_reader.NextU32());
-      spec.left |= width < 0;
+      if (width < 0)
+        spec.AddFlag('-');
       spec.width = std::min(width < 0 ? 0 - u32(width) : u32(width), MAX_WIDTH);
     }
     else
@@ -212,21 +212,6 @@ private:
     const bool found = m_at < m_text.size() && m_text[m_at] == c;
     m_at += found;
     return found;
-  }
-
-  void ParseFlags(Specification& spec)
-  {
-    for (bool found = true; found;)
-    {
-      found = false;
-      for (const auto& [character, flag] :
-           {std::pair('-', &spec.left), std::pair('+', &spec.plus), std::pair(' ', &spec.space),
-            std::pair('#', &spec.alternate), std::pair('0', &spec.zero)})
-      {
-        if (Take(character))
-          *flag = found = true;
-      }
-    }
   }
 
   /// Nothing without digits. `too_large` stands for a number that does not fit.
@@ -275,8 +260,7 @@ std::string ToShiftJIS(std::u16string_view text)
 }
 
 /// Nothing for a conversion that there is not.
-std::optional<std::string> Convert(char conversion, const Specification& spec,
-                                   GuestArgumentReader& reader)
+std::optional<std::string> Convert(char conversion, Specification spec, GuestArgumentReader& reader)
 {
   const bool is_wide = spec.length == "l";
   switch (conversion)
@@ -289,19 +273,21 @@ std::optional<std::string> Convert(char conversion, const Specification& spec,
     case 'F':
     case 'g':
     case 'G':
-      return FormatOnHost(spec.GetText(true, true) + conversion, reader.NextDouble());
+      return FormatOnHost(spec.GetText() + conversion, reader.NextDouble());
     case 'd':
     case 'i':
-      return FormatOnHost(spec.GetText(false, true) + "lld",
+      return FormatOnHost(spec.GetText() + "lld",
                           static_cast<long long>(NextInteger(reader, spec.length, true)));
     case 'o':
     case 'u':
     case 'x':
     case 'X':
-      return FormatOnHost(spec.GetText(conversion != 'u', true) + "ll" + conversion,
+      return FormatOnHost(spec.GetText() + "ll" + conversion,
                           static_cast<unsigned long long>(NextInteger(reader, spec.length, false)));
     case 'p':
-      return FormatOnHost(spec.GetText(false, false) + "x", reader.NextU32());
+      std::erase(spec.flags, '#');
+      spec.precision.reset();
+      return FormatOnHost(spec.GetText() + "x", reader.NextU32());
     case 'c':
     {
       const u32 value = reader.NextU32();

@@ -12,9 +12,16 @@ BreakPoints::BreakPoints(Core::System& system) : m_system(system) {}
 
 BreakPoints::~BreakPoints() = default;
 
-/// Compiled code has its breakpoints built in.
 void BreakPoints::OnChange(u32 address)
 {
+  {
+    std::lock_guard lock(m_mutex);
+    u64 places = m_temporary ? GetPlace(m_temporary->address) : 0;
+    for (const BreakPoint& breakpoint : m_breakpoints)
+      places |= GetPlace(breakpoint.address);
+    m_used_places = places;
+  }
+  // Compiled code has its breakpoints built in.
   m_system.GetPowerPC().InvalidateCompiledInstruction(address);
 }
 
@@ -120,6 +127,8 @@ void BreakPoints::ClearTemporary()
 
 std::optional<BreakPoint> BreakPoints::GetBreakPoint(u32 address) const
 {
+  if (!(m_used_places.load(std::memory_order_relaxed) & GetPlace(address)))
+    return std::nullopt;
   std::lock_guard lock(m_mutex);
   if (m_temporary && m_temporary->address == address)
     return m_temporary;

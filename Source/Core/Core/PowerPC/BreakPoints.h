@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -57,12 +58,15 @@ public:
 private:
   std::vector<BreakPoint>::iterator Find(u32 address);
   void OnChange(u32 address);
+  static u64 GetPlace(u32 address) { return u64(1) << (address / 4 % 64); }
 
   // Guards the breakpoints. The CPU manager's state lock may be held before it; nothing is locked
   // inside it.
   mutable std::mutex m_mutex;
   std::vector<BreakPoint> m_breakpoints;
   std::optional<BreakPoint> m_temporary;
+  // Asked before every instruction, so that most need no lock: a bit for each 64th instruction.
+  std::atomic<u64> m_used_places = 0;
   Core::System& m_system;
   bool m_enabled = true;
 };

@@ -132,6 +132,29 @@ TEST_F(GuestThreads, HaveCallstacksThatEnd)
   make_frame(STACK + 0x40, STACK + 0x20, CALLER);  // a loop
   EXPECT_EQ(list(STACK, CALLER).size(), 21u);
 
+  std::string log;
+  Common::Log::LogDispatcher::Create();
+  Common::Log::LogDispatcher::AddListener([&log](auto, std::string_view line)
+                                          { log += line.substr(line.find("]: ") + 3); });
+  make_frame(STACK + 0x20, 0xF0000000, CALLER);
+  guest.system.GetPPCSymbolDatabase().AddKnownSymbol(guard, CALLER, 8, "Draw",
+                                                     Common::Symbol::Type::Function);
+  for (const u32 lr : {CALLER + 4, 0u})
+  {
+    guest.state.spr[PowerPC::SPR_LR] = lr;
+    Pelorin_Debugger::PrintCallstack(guard, LogType::PowerPC, Common::Log::LogLevel::Notice);
+    Pelorin_Debugger::PrintCallstack(guard, LogType::PowerPC, Common::Log::LogLevel::Debug);
+  }
+  Common::Log::LogDispatcher::Destroy();
+  guest.system.GetPPCSymbolDatabase().Clear(guard);
+  EXPECT_EQ(log,
+            "== STACK TRACE - SP = 80005000 ==\n"
+            " * Draw  [ LR = 80001238 ]\n"
+            " * Draw [ addr = 80001234 ]\n"
+            "== STACK TRACE - SP = 80005000 ==\n"
+            " LR = 0 - this is bad\n"
+            " * Draw [ addr = 80001234 ]\n");
+
   EXPECT_EQ(list(0xF0000000, CALLER).size(), 0u);
   ASSERT_EQ(list(STACK, 0).size(), 1u);
   EXPECT_EQ(list(STACK, 0)[0].name, "(error: LR=0)");
