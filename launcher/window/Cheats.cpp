@@ -10,17 +10,19 @@ namespace Launcher
 {
 namespace
 {
-/// One whose code we don't have for this disc can only be switched off.
-bool DrawCheat(const BuiltinCheat& cheat, std::string_view disc_id, bool on)
+/// Returns true when the player switches it. One whose code we don't have for this disc is grey and
+/// can only be switched off.
+bool DrawCheat(const BuiltinCheat& cheat, std::string_view disc_id, bool on, Message* message)
 {
   const bool missing = !disc_id.empty() && cheat.GetCode(disc_id).empty();
-  std::string help(cheat.description);
-  if (missing)
-    help = "code not included";
-  ImGui::BeginDisabled(missing && !on);
-  const bool pressed = Widgets::Switch(cheat.ini_name.data(), cheat.title, help, on);
-  ImGui::EndDisabled();
-  return pressed;
+  constexpr std::string_view MISSING = "code not included";
+  ImGui::PushStyleVar(ImGuiStyleVar_Alpha, missing ? ImGui::GetStyle().DisabledAlpha : 1);
+  const bool pressed = Widgets::Switch(cheat.ini_name.data(), cheat.title,
+                                       missing ? MISSING : cheat.description, on);
+  ImGui::PopStyleVar();
+  if (pressed && missing && !on)
+    message->Tell(std::string(cheat.title) + ": " + std::string(MISSING));
+  return pressed && (on || !missing);
 }
 }  // namespace
 
@@ -31,7 +33,7 @@ void DrawCheats(SectionContext* context)
   const ExtractedGame* const game = state.game.GetGame();
   const std::string disc_id = game ? game->disc_id : "";
 
-  if (DrawCheat(GetUnlockSet(), disc_id, settings.cheats))
+  if (DrawCheat(GetUnlockSet(), disc_id, settings.cheats, &state.message))
     state.settings.Set(&FrontendSettings::cheats, !settings.cheats);
   std::string_view group;
   for (const BuiltinCheat& cheat : GetBuiltinCheats())
@@ -40,7 +42,7 @@ void DrawCheats(SectionContext* context)
       Widgets::Heading(cheat.group);
     group = cheat.group;
     const bool on = std::ranges::count(settings.gecko_codes, cheat.id) != 0;
-    if (DrawCheat(cheat, disc_id, on))
+    if (DrawCheat(cheat, disc_id, on, &state.message))
       state.settings.SetCheat(cheat.id, !on);
   }
 }

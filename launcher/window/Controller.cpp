@@ -136,7 +136,7 @@ void DrawController(SectionContext* context)
   const FrontendSettings& settings = context->state->settings.Get();
   DrawPlayers(controllers);
 
-  Widgets::Heading("BUTTONS");
+  Widgets::Heading("Buttons");
   if (Widgets::Switch("boost", "Boost on X", "Swaps the X and Y buttons.", settings.boost_on_x))
     controllers->SetBoostOnX(!settings.boost_on_x);
   DrawZButton(controllers, settings);
@@ -145,7 +145,7 @@ void DrawController(SectionContext* context)
                          "GCPadNew.ini.bak."))
     controllers->ResetProfile();
 
-  Widgets::Heading("STEERING WHEEL");
+  Widgets::Heading("Steering wheel");
   DrawWheel(controllers, settings);
 }
 }  // namespace Launcher

@@ -9,17 +9,15 @@ namespace Launcher
 void DrawWork(GameState* game)
 {
   const ExtractionProgress::State progress = game->GetProgress();
-  std::string text = progress.text.empty() ? "Checking game files..." : progress.text;
   float part = 0;
-  std::string amount = " ";
+  std::string amount;
   if (progress.total != 0)
   {
     part = float(double(progress.done) / double(progress.total));
     amount = Common::FormatSize(progress.done, 1) + " of " + Common::FormatSize(progress.total, 1);
   }
-  Widgets::Text(text, Color::TEXT, TextSize::BODY);
-  Widgets::ProgressBar(part, amount);
-  if (Widgets::Button("Cancel"))
+  if (Widgets::ProgressCard(
+          "next", progress.text.empty() ? "Checking game files..." : progress.text, part, amount))
     game->Cancel();
 }
 
@@ -41,10 +39,10 @@ void DrawGameFiles(SectionContext* context)
 
   const std::filesystem::path image = game.GetImage();
   if (!image.empty() &&
-      Widgets::PrimaryButton("extract", "Extract and Play", image.filename().string()))
+      Widgets::PrimaryButton("next", "Extract and Play", image.filename().string()))
     game.Extract();
 
-  Widgets::Heading("DISC IMAGES");
+  Widgets::Heading("Disc images");
   for (std::size_t i = 0; i < game.GetImages().size(); ++i)
   {
     const DiscImage& found = game.GetImages()[i];

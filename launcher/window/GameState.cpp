@@ -52,7 +52,12 @@ GameState::GameState(fs::path user_directory, fs::path launcher_folder, Message*
         [this, launcher_folder]() -> ExtractedGameCheck
         {
           const fs::path folder = FindExtractedGame(m_user_directory, launcher_folder);
-          return folder.empty() ? ExtractedGameCheck() : CheckGame(folder, m_progress.get());
+          if (folder.empty())
+            return {};
+          ExtractedGameCheck check = CheckGame(folder, m_progress.get());
+          if (!check.IsValid())
+            check.error = folder.string() + ": " + check.error;
+          return check;
         });
   m_image_search = std::make_unique<BackgroundTask<std::vector<DiscImage>>>(
       "image search", [folders = GetImageFolders(m_user_directory, launcher_folder)]

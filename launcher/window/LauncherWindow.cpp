@@ -20,7 +20,7 @@ struct SectionEntry
 {
   const char* title;
   const char* help;
-  const char* key;  // for MORVIN_PREVIEW_SECTION
+  const char* key;  // for MORVIN_PREVIEW_SECTION and imgui
   void (*draw)(SectionContext* context);
 };
 constexpr SectionEntry SECTIONS[] = {
@@ -192,6 +192,7 @@ std::optional<int> LauncherWindow::Turn()
   flags = m_ignore_gamepads ? flags & ~ImGuiConfigFlags_NavEnableGamepad
                             : flags | ImGuiConfigFlags_NavEnableGamepad;
 
+  Widgets::SetGamepadInUse(m_context.with_gamepad);
   m_window.BeginFrame();
   const bool stay = DrawSections();
   ++m_frames;
@@ -224,8 +225,11 @@ void LauncherWindow::ShowSection(Section section)
 
 void LauncherWindow::HandleShortcuts()
 {
-  if (ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopupId | ImGuiPopupFlags_AnyPopupLevel) ||
-      ImGui::IsAnyItemActive())
+  // A key that closes a list or ends an edit does nothing else.
+  const bool busy =
+      ImGui::IsAnyItemActive() ||
+      ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopupId | ImGuiPopupFlags_AnyPopupLevel);
+  if (std::exchange(m_busy, busy) || busy)
     return;
   const bool detecting = m_state->controllers.IsDetecting();
   if (ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
@@ -272,6 +276,7 @@ void LauncherWindow::DrawList(float x, float y, float width, float height, bool*
   {
     ImGui::SetCursorPos({x, y});
     const bool pressed = ImGui::InvisibleButton(title, {width, line}, ImGuiButtonFlags_EnableNav);
+    Widgets::DrawFocus();
     const bool hovered = ImGui::IsItemHovered();
     if (chosen || hovered)
     {
@@ -282,7 +287,7 @@ void LauncherWindow::DrawList(float x, float y, float width, float height, bool*
     {
       list->AddRectFilled({x, y + Px(10)}, {x + Px(3), y + line - Px(10)}, Color::ACCENT, Px(2));
     }
-    const float top = y + (line - Px(TextSize::SMALL) * 1.2f) / 2;
+    const float top = y + std::floor((line - Px(TextSize::SMALL)) / 2);
     Widgets::ClippedText({{x + Px(16), top}, {x + width - Px(6), y + line}}, title,
                          chosen || hovered ? Color::TEXT : Color::MUTED, TextSize::SMALL,
                          GetBoldFont());
@@ -293,19 +298,15 @@ void LauncherWindow::DrawList(float x, float y, float width, float height, bool*
   for (std::size_t i = 0; i < std::size(SECTIONS); ++i)
   {
     const bool chosen = std::size_t(m_context.section) == i;
-    const bool had_focus = ImGui::GetFocusID() == ImGui::GetID(SECTIONS[i].title);
     if (draw_entry(SECTIONS[i].title, chosen))
     {
       ShowSection(Section(i));
       Widgets::FocusNext();
     }
     if (chosen && std::exchange(m_focus_list, false))
-    {
-      ImGui::FocusItem();
-      ImGui::SetNavCursorVisible(true);
-    }
+      Widgets::FocusLast();
     // Whoever walks along the list sees each section.
-    if (!had_focus && ImGui::IsItemFocused() && ImGui::GetCurrentContext()->NavCursorVisible)
+    if (ImGui::GetCurrentContext()->NavJustMovedToId == ImGui::GetItemID())
       ShowSection(Section(i));
   }
   y += Px(10);
@@ -316,7 +317,8 @@ void LauncherWindow::DrawList(float x, float y, float width, float height, bool*
   if (y < height - tag_height)
   {
     Widgets::ClippedText({{x + Px(2), height - tag_height - Px(2)}, {x + width, height + Px(4)}},
-                         "TOVRAX MORVIN  /  FOR LINUX & WINDOWS", Color::FAINT, 10.5f);
+                         "TOVRAX MORVIN  /  FOR LINUX & WINDOWS", Color::FAINT,
+                         width < Px(230) ? 10.8f : 12);
   }
 }
 
@@ -325,33 +327,53 @@ void LauncherWindow::DrawPanel(float x, float y, float width, float height)
   const SectionEntry& entry = SECTIONS[std::size_t(m_context.section)];
   const float padding = Px(26);
   DrawPanelGround({x, y}, {x + width, y + height});
-  ImDrawList* const list = ImGui::GetWindowDrawList();
-  Widgets::ClippedText({{x + padding, y + Px(20)}, {x + width - padding, y + Px(60)}}, entry.title,
+  Widgets::ClippedText({{x + padding, y + Px(20)}, {x + width - padding, y + Px(64)}}, entry.title,
                        Color::TEXT, TextSize::TITLE, GetBoldFont());
-  Widgets::ClippedText({{x + padding, y + Px(56)}, {x + width - padding, y + Px(80)}}, entry.help,
+  Widgets::ClippedText({{x + padding, y + Px(58)}, {x + width - padding, y + Px(84)}}, entry.help,
                        Color::MUTED, TextSize::SMALL);
 
   // The messages have their place, so that nothing moves when one appears.
-  const float top = y + Px(88);
-  const float foot = y + height - Px(52);
-  const Message& message = m_state->message;
-  if (!message.text.empty())
-  {
-    const float size = Px(TextSize::SMALL);
-    list->AddText(ImGui::GetFont(), size, {x + padding, foot + Px(8)},
-                  message.is_error ? Color::ERROR_TEXT : Color::TEXT, message.text.data(),
-                  message.text.data() + message.text.size(), width - 2 * padding);
-  }
-
-  ImGui::SetCursorPos({x + padding - Px(6), top});
-  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Px(6), Px(6)});
-  ImGui::BeginChild("section", {width - 2 * padding + Px(12), foot - top},
+  const float top = y + Px(92);
+  const float foot = y + height - Px(56);
+  const float edge = Px(6);  // for the focus mark
+  ImGui::SetCursorPos({x + padding - edge, top});
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {edge, edge});
+  ImGui::BeginChild(entry.key, {width - 2 * (padding - edge), foot - top},
                     ImGuiChildFlags_NavFlattened | ImGuiChildFlags_AlwaysUseWindowPadding);
-  ImGui::PushID(int(m_context.section));
   entry.draw(&m_context);
-  ImGui::PopID();
+  if (ImGui::GetScrollY() < ImGui::GetScrollMaxY())
+  {
+    // There is more below.
+    constexpr ImU32 CLEAR = Color::PANEL & ~IM_COL32_A_MASK;
+    ImGui::GetWindowDrawList()->AddRectFilledMultiColor(
+        {x + 1, foot - Px(36)}, {x + width - 1, foot}, CLEAR, CLEAR, Color::PANEL, Color::PANEL);
+  }
   ImGui::EndChild();
   ImGui::PopStyleVar();
+  DrawMessage(x + padding, y + height, width - 2 * padding);
+}
+
+void LauncherWindow::DrawMessage(float x, float bottom, float width)
+{
+  const Message& message = m_state->message;
+  if (message.text.empty())
+    return;
+  const float margin = Px(10);
+  const char* const end = message.text.data() + message.text.size();
+  const ImVec2 size = ImGui::GetFont()->CalcTextSizeA(Px(TextSize::SMALL), FLT_MAX, width,
+                                                      message.text.data(), end);
+  // A long one covers the end of the section until the next action.
+  const float top = std::min(bottom - Px(52), bottom - size.y - 2 * margin);
+  ImGui::SetCursorPos({x, top});
+  ImGui::BeginChild("message", {width, bottom - top - 1}, 0,
+                    ImGuiWindowFlags_NoInputs | ImGuiWindowFlags_NoNav);
+  ImDrawList* const list = ImGui::GetWindowDrawList();
+  if (size.y + 2 * margin > Px(52))
+    list->AddRectFilled({x, top}, {x + width, bottom}, Color::LIST);
+  list->AddText(ImGui::GetFont(), Px(TextSize::SMALL), {x, top + margin},
+                message.is_error ? Color::ERROR_TEXT : Color::TEXT, message.text.data(), end,
+                width);
+  ImGui::EndChild();
 }
 
 bool LauncherWindow::DrawSections()
@@ -361,10 +383,10 @@ bool LauncherWindow::DrawSections()
   const float list_width = Px(size.x < Px(900) ? 206 : 236);
   BeginScreen();
   HandleShortcuts();
-  const float fade = margin + list_width + Px(40);
+  const float fade = margin + list_width + Px(280);
   ImGui::GetWindowDrawList()->AddRectFilledMultiColor(
-      {0, 0}, {fade, size.y}, IM_COL32(8, 9, 15, 235), IM_COL32(8, 9, 15, 60),
-      IM_COL32(8, 9, 15, 60), IM_COL32(8, 9, 15, 235));
+      {0, 0}, {fade, size.y}, IM_COL32(8, 9, 15, 245), IM_COL32(8, 9, 15, 0), IM_COL32(8, 9, 15, 0),
+      IM_COL32(8, 9, 15, 245));
 
   bool leave = false;
   DrawList(margin, margin, list_width, size.y - margin, &leave);

@@ -37,6 +37,7 @@ private:
   bool DrawSections();
   void DrawList(float x, float y, float width, float height, bool* leave);
   void DrawPanel(float x, float y, float width, float height);
+  void DrawMessage(float x, float bottom, float width);
   void HandleShortcuts();
   void ShowSection(Section section);
 
@@ -59,6 +60,7 @@ private:
   std::optional<std::string> m_failure;  // of the session
 
   bool m_focus_list = false;
+  bool m_busy = false;    // a popup was open in the last frame, or a text was edited
   std::string m_preview;  // where the picture of the third frame goes
   int m_frames = 0;
 };

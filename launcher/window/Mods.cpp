@@ -10,14 +10,14 @@ void DrawMods(SectionContext* context)
   WindowState& state = *context->state;
   if (!state.game.GetGame())
   {
-    Widgets::Text("Mods belong to a game: choose one in GAME FILES & DISC IMAGE first.",
-                  Color::MUTED);
+    if (Widgets::ActionRow("game", "Choose a game first",
+                           "Mods belong to the game that they change."))
+      context->section = Section::GameFiles;
     return;
   }
 
   if (Widgets::ActionRow("add", "Add mod folder...",
-                         "A folder with a texture pack or a graphics mod. It stays where it is.",
-                         "+", Color::ACCENT))
+                         "A folder with a texture pack or a graphics mod. It stays where it is."))
   {
     context->picker->Open(PathPicker::Kind::ModFolder, context->with_gamepad,
                           [&state](const auto& folder) { state.mods.Add(folder); });

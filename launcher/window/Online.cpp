@@ -19,19 +19,19 @@ void DrawOnline(SectionContext* context)
                          30))
     settings.Set(&FrontendSettings::nickname, TrimAscii(text));
 
-  Widgets::Heading("JOIN A RACE");
+  Widgets::Heading("Join a race");
   text = settings.Get().address;
   if (Widgets::TextField("address", "Room code / Host IP", "The host tells you.", &text, 253))
     settings.Set(&FrontendSettings::address, TrimAscii(text));
   ImGui::BeginDisabled(!state.game.GetGame());
   if (Widgets::ActionRow("join", "Join", {}, settings.Get().address, Color::ACCENT))
     state.StartSession(SessionMode::Join, context->gamepad_in_hand);
-  Widgets::Heading("HOST A RACE");
+  Widgets::Heading("Host a race");
   if (Widgets::ActionRow("host", "Open a room", "The game shows the code for the others.", {}))
     state.StartSession(SessionMode::Host, context->gamepad_in_hand);
   ImGui::EndDisabled();
 
-  Widgets::Heading("CONNECTION");
+  Widgets::Heading("Connection");
   text = std::to_string(settings.Get().port);
   if (Widgets::TextField("port", "UDP port",
                          "The same for everyone. The host's router must let it in.", &text, 5,

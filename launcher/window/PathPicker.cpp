@@ -145,7 +145,7 @@ void PathPicker::GoTo(const fs::path& folder)
   m_folder = folder;
   m_entries = std::move(entries);
   m_problem.clear();
-  Widgets::FocusNext();
+  m_folder_is_new = true;
 }
 
 void PathPicker::Choose(const fs::path& path)
@@ -156,8 +156,12 @@ void PathPicker::Choose(const fs::path& path)
 
 void PathPicker::DrawEntries(float height)
 {
-  ImGui::BeginChild("entries", {0, height}, ImGuiChildFlags_NavFlattened);
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Px(6), Px(6)});
+  ImGui::BeginChild("entries", {0, height},
+                    ImGuiChildFlags_NavFlattened | ImGuiChildFlags_AlwaysUseWindowPadding);
   ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, Px(4)});
+  if (std::exchange(m_folder_is_new, false))
+    Widgets::FocusNext();
   if (m_folder.has_parent_path() && m_folder != m_folder.root_path() &&
       Widgets::ActionRow("..", "..", {}, "up"))
   {
@@ -188,10 +192,13 @@ void PathPicker::DrawEntries(float height)
   }
   ImGui::PopStyleVar();
   ImGui::EndChild();
+  ImGui::PopStyleVar();
 }
 
 void PathPicker::DrawList()
 {
+  const bool busy =
+      ImGui::IsAnyItemActive() || ImGui::GetTopMostPopupModal() != ImGui::GetCurrentWindow();
   Widgets::Text(TITLES[std::size_t(m_kind)], Color::TEXT, TextSize::LARGE, GetBoldFont());
   std::string typed = m_folder.string();
   if (Widgets::TextField("path", "Folder", {}, &typed, 4000))
@@ -213,8 +220,9 @@ void PathPicker::DrawList()
       Choose(m_folder);
     ImGui::SameLine();
   }
-  if (Widgets::Button("Cancel") || ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
-      ImGui::IsKeyPressed(ImGuiKey_GamepadFaceRight, false))
+  if (Widgets::Button("Cancel") ||
+      (!busy && (ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
+                 ImGui::IsKeyPressed(ImGuiKey_GamepadFaceRight, false))))
     ImGui::CloseCurrentPopup();
 }
 

@@ -54,5 +54,6 @@ private:
   std::vector<Entry> m_entries;
   std::string m_problem;
   bool m_list_opens = false;
+  bool m_folder_is_new = false;  // its first entry gets the focus
 };
 }  // namespace Launcher

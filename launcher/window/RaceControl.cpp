@@ -3,6 +3,7 @@
 #include <vector>
 
 #include <SDL3/SDL_stdinc.h>
+#include <imgui.h>
 
 #include "Common/Text.h"
 #include "launcher/controllers/ControllerProfile.h"
@@ -118,7 +119,10 @@ void DrawRaceControl(SectionContext* context)
   link("Display", settings.resolution + (settings.fullscreen ? ", fullscreen" : ", window"),
        Section::Display);
   link("Play online", settings.nickname, Section::Online);
-  link("Game files", state.game.GetGame() ? state.game.GetGame()->root.string() : "none yet",
+  const float room = ImGui::GetContentRegionAvail().x * 0.5f;
+  link("Game files",
+       state.game.GetGame() ? Widgets::ShortenPath(state.game.GetGame()->root, room, TextSize::BODY)
+                            : "none yet",
        Section::GameFiles);
 }
 }  // namespace Launcher

@@ -54,13 +54,13 @@ void SetTheme(float zoom)
   style.WindowBorderSize = 0;
   style.FramePadding = {14, 9};
   style.FrameRounding = 8;
-  style.ItemSpacing = {10, 8};
+  style.ItemSpacing = {10, 6};
   style.ItemInnerSpacing = {8, 6};
   style.PopupRounding = 10;
   style.PopupBorderSize = 1;
   style.ScrollbarSize = 10;
   style.ScrollbarRounding = 5;
-  style.DisabledAlpha = 0.45f;
+  style.DisabledAlpha = 0.55f;
   style.ScaleAllSizes(zoom);
   style.FontScaleDpi = zoom;
 
@@ -87,7 +87,7 @@ void SetTheme(float zoom)
   set(ImGuiCol_ScrollbarGrabActive, IM_COL32(255, 255, 255, 90));
   set(ImGuiCol_TextSelectedBg, IM_COL32(255, 146, 43, 110));
   set(ImGuiCol_InputTextCursor, Color::ACCENT);
-  set(ImGuiCol_NavCursor, Color::ACCENT);
+  set(ImGuiCol_NavCursor, 0);  // the controls draw their own
   set(ImGuiCol_ModalWindowDimBg, IM_COL32(4, 5, 10, 170));
   ImGui::GetStyle() = style;
 }

@@ -26,10 +26,10 @@ constexpr ImU32 LINE = IM_COL32(255, 255, 255, 26);
 /// The type scale, in units of `Px`.
 namespace TextSize
 {
-constexpr float SMALL = 14;
-constexpr float BODY = 17;
-constexpr float LARGE = 22;
-constexpr float TITLE = 28;
+constexpr float SMALL = 16.5f;
+constexpr float BODY = 20;
+constexpr float LARGE = 25;
+constexpr float TITLE = 34;
 }  // namespace TextSize
 
 /// A length of the design in pixels. The design is drawn for a window of 1100 by 700.

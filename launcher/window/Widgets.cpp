@@ -7,28 +7,36 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include "launcher/window/OnScreenKeyboard.h"
+
 namespace Launcher::Widgets
 {
 namespace
 {
 constexpr float ROW_PADDING = 14;
-constexpr float LEAST_ROW_HEIGHT = 48;
+constexpr float LEAST_ROW_HEIGHT = 50;
+constexpr float CARD_HEIGHT = 100;  // of what is large
+constexpr float CARD_PADDING = 24;
 
-/// Set until a control has taken the focus. Only the thread that draws uses it.
-bool s_focus_next = false;
+// Only the thread that draws uses these.
+bool s_focus_next = false;  // until a control has taken the focus
+bool s_gamepad_in_use = false;
 
-void TakeFocus()
+/// To be called after each control.
+void HandleFocus(ImU32 color = Color::ACCENT)
 {
+  DrawFocus(color);
   if (!s_focus_next || (ImGui::GetItemFlags() & ImGuiItemFlags_Disabled) != 0)
     return;
   s_focus_next = false;
-  ImGui::FocusItem();
-  ImGui::SetNavCursorVisible(true);
+  FocusLast();
   ImGui::SetScrollHereY(0.5f);
 }
 
 ImVec2 Measure(std::string_view text, float size, float wrap_width = 0, ImFont* font = nullptr)
 {
+  if (text.empty())
+    return {};
   return (font ? font : ImGui::GetFont())
       ->CalcTextSizeA(Px(size), FLT_MAX, wrap_width, text.data(), text.data() + text.size());
 }
@@ -36,6 +44,8 @@ ImVec2 Measure(std::string_view text, float size, float wrap_width = 0, ImFont* 
 void Draw(ImVec2 at, std::string_view text, ImU32 color, float size, float wrap_width = 0,
           ImFont* font = nullptr)
 {
+  if (text.empty())
+    return;
   ImGui::GetWindowDrawList()->AddText(font ? font : ImGui::GetFont(), Px(size), at,
                                       ImGui::GetColorU32(color), text.data(),
                                       text.data() + text.size(), wrap_width);
@@ -71,14 +81,13 @@ struct Row
   void DrawTexts(std::string_view label, std::string_view help) const
   {
     Draw(text_at, label, Color::TEXT, TextSize::BODY, text_width);
-    if (!help.empty())
-      Draw(help_at, help, Color::MUTED, TextSize::SMALL, text_width);
+    Draw(help_at, help, Color::MUTED, TextSize::SMALL, text_width);
   }
   /// The whole row as one control.
   bool MakeButton(const char* id) const
   {
     const bool pressed = ImGui::InvisibleButton(id, area.GetSize(), ImGuiButtonFlags_EnableNav);
-    TakeFocus();
+    HandleFocus();
     DrawGround(ImGui::IsItemHovered());
     return pressed;
   }
@@ -88,13 +97,15 @@ struct Row
   float text_width;
 };
 
-void DrawArrowDown(ImVec2 center, ImU32 color)
+/// A small angle that points down, or to the right.
+void DrawArrow(ImVec2 center, ImU32 color, bool down)
 {
-  const float half = Px(4);
-  const ImVec2 points[] = {{center.x - half, center.y - half / 2},
-                           {center.x, center.y + half / 2},
-                           {center.x + half, center.y - half / 2}};
-  ImGui::GetWindowDrawList()->AddPolyline(points, 3, ImGui::GetColorU32(color), 0, Px(1.5f));
+  const float along = Px(2.5f), across = Px(5);
+  const ImVec2 at[] = {{-across, -along}, {0, along}, {across, -along}};
+  ImVec2 points[3];
+  for (int i = 0; i < 3; ++i)
+    points[i] = {center.x + (down ? at[i].x : at[i].y), center.y + (down ? at[i].y : at[i].x)};
+  ImGui::GetWindowDrawList()->AddPolyline(points, 3, ImGui::GetColorU32(color), 0, Px(1.8f));
 }
 
 /// The list of a `Choice`, below its row or wherever there is room.
@@ -145,9 +156,37 @@ bool DrawOptions(const Row& row, std::span<const std::string> options, int* chos
 }
 }  // namespace
 
+void SetGamepadInUse(bool in_use)
+{
+  s_gamepad_in_use = in_use;
+}
+
 void FocusNext()
 {
   s_focus_next = true;
+}
+
+void FocusLast()
+{
+  // imgui's own request would be forgotten as soon as the control is drawn that has the focus now.
+  ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow());
+  ImGui::SetNavCursorVisible(true);
+  // A new window would give the focus to its first control in the next frame.
+  ImGuiContext& context = *ImGui::GetCurrentContext();
+  context.NavInitRequest = false;
+  context.NavInitResult.ID = 0;
+}
+
+void DrawFocus(ImU32 color)
+{
+  const ImGuiContext& context = *ImGui::GetCurrentContext();
+  if (!context.NavCursorVisible || context.NavId != ImGui::GetItemID() || context.NavId == 0)
+    return;
+  const float distance = Px(3);
+  const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+  ImGui::GetWindowDrawList()->AddRect({from.x - distance, from.y - distance},
+                                      {to.x + distance, to.y + distance}, color,
+                                      ImGui::GetStyle().FrameRounding + distance, 0, Px(2));
 }
 
 void Text(std::string_view text, ImU32 color, float size, ImFont* font)
@@ -163,12 +202,27 @@ void Text(std::string_view text, ImU32 color, float size, ImFont* font)
 
 void ClippedText(const ImRect& area, std::string_view text, ImU32 color, float size, ImFont* font)
 {
+  if (text.empty())
+    return;
   ImGui::PushFont(font, size);
   ImGui::PushStyleColor(ImGuiCol_Text, color);
   ImGui::RenderTextEllipsis(ImGui::GetWindowDrawList(), area.Min, area.Max, area.Max.x, text.data(),
                             text.data() + text.size(), nullptr);
   ImGui::PopStyleColor();
   ImGui::PopFont();
+}
+
+std::string ShortenPath(const std::string& path, float width, float size)
+{
+  std::string end = path;
+  while (Measure(end, size).x > width)
+  {
+    const std::size_t cut = path.find('/', path.size() - end.size() + (end[0] == '/' ? 1 : 4));
+    if (cut == std::string::npos)
+      break;
+    end = "\u2026" + path.substr(cut);
+  }
+  return end;
 }
 
 void Heading(std::string_view text)
@@ -186,51 +240,75 @@ void Gap(float height)
 
 bool PrimaryButton(const char* id, std::string_view label, std::string_view detail)
 {
-  const ImVec2 start = ImGui::GetCursorScreenPos();
-  const ImVec2 size{ImGui::GetContentRegionAvail().x, Px(84)};
+  const ImVec2 size{ImGui::GetContentRegionAvail().x, Px(CARD_HEIGHT)};
   const bool pressed = ImGui::InvisibleButton(id, size, ImGuiButtonFlags_EnableNav);
-  TakeFocus();
-  const bool disabled = (ImGui::GetItemFlags() & ImGuiItemFlags_Disabled) != 0;
-  const ImU32 ground = disabled                 ? IM_COL32(255, 255, 255, 60)
-                       : ImGui::IsItemHovered() ? Color::ACCENT_BRIGHT
-                                                : Color::ACCENT;
-  const ImU32 ink = disabled ? Color::TEXT : Color::ON_ACCENT;
-  ImGui::GetWindowDrawList()->AddRectFilled(start, {start.x + size.x, start.y + size.y},
-                                            ImGui::GetColorU32(ground),
-                                            ImGui::GetStyle().FrameRounding);
-  const float x = start.x + Px(24);
-  const float detail_height = detail.empty() ? 0 : Px(TextSize::SMALL + 6);
-  const float y = start.y + (size.y - Px(TextSize::TITLE) - detail_height) / 2;
-  Draw({x, y - Px(2)}, label, ink, TextSize::TITLE, 0, GetBoldFont());
-  if (!detail.empty())
-  {
-    const float top = y + Px(TextSize::TITLE + 4);
-    ClippedText({{x, top}, {start.x + size.x - Px(24), top + Px(TextSize::SMALL + 6)}}, detail, ink,
-                TextSize::SMALL);
-  }
+  const ImRect area(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+  ImGui::GetWindowDrawList()->AddRectFilled(
+      area.Min, area.Max, ImGui::IsItemHovered() ? Color::ACCENT_BRIGHT : Color::ACCENT,
+      ImGui::GetStyle().FrameRounding);
+  HandleFocus(Color::TEXT);
+
+  const float x = area.Min.x + Px(CARD_PADDING);
+  const float detail_height = detail.empty() ? 0 : Px(TextSize::SMALL + 4);
+  const float y = std::floor(area.GetCenter().y - (Px(TextSize::TITLE) + detail_height) / 2);
+  Draw({x, y}, label, Color::ON_ACCENT, TextSize::TITLE, 0, GetBoldFont());
+  const float top = y + Px(TextSize::TITLE + 4);
+  ClippedText({{x, top}, {area.Max.x - Px(CARD_PADDING), area.Max.y}}, detail, Color::ON_ACCENT,
+              TextSize::SMALL);
   return pressed;
+}
+
+bool ProgressCard(const char* id, std::string_view text, float part, std::string_view amount)
+{
+  const float cancel_width = Px(110);
+  const ImVec2 size{
+      ImGui::GetContentRegionAvail().x - cancel_width - ImGui::GetStyle().ItemSpacing.x,
+      Px(CARD_HEIGHT)};
+  ImGui::InvisibleButton(id, size, ImGuiButtonFlags_EnableNav);
+  HandleFocus();
+  const ImRect area(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+  ImDrawList* const list = ImGui::GetWindowDrawList();
+  list->AddRectFilled(area.Min, area.Max, Color::ROW, ImGui::GetStyle().FrameRounding);
+
+  const float from = area.Min.x + Px(CARD_PADDING);
+  const float to = area.Max.x - Px(CARD_PADDING);
+  ClippedText({{from, area.Min.y + Px(18)}, {to, area.Max.y}}, text);
+  const float y = area.Min.y + Px(48);
+  const float height = Px(8);
+  list->AddRectFilled({from, y}, {to, y + height}, Color::LINE, height / 2);
+  if (part > 0)
+  {
+    const float end = from + std::max((to - from) * std::min(part, 1.0f), height);
+    list->AddRectFilled({from, y}, {end, y + height}, Color::ACCENT, height / 2);
+  }
+  ClippedText({{from, y + Px(15)}, {to, area.Max.y}}, amount, Color::MUTED, TextSize::SMALL);
+
+  ImGui::SameLine();
+  const bool cancelled = ImGui::Button("Cancel", {cancel_width, size.y});
+  DrawFocus();
+  return cancelled;
 }
 
 bool Button(const char* label)
 {
   const bool pressed = ImGui::Button(label);
-  TakeFocus();
+  HandleFocus();
   return pressed;
 }
 
 bool ActionRow(const char* id, std::string_view label, std::string_view help,
                std::string_view value, ImU32 value_color)
 {
+  const float arrow = Px(20);
   const float most = ImGui::GetContentRegionAvail().x * 0.5f;
-  const float width = value.empty() ? 0 : std::min(Measure(value, TextSize::BODY).x + 1, most);
+  const float width = std::min(Measure(value, TextSize::BODY).x + 1, most) + arrow;
   const Row row(label, help, width);
   const bool pressed = row.MakeButton(id);
   row.DrawTexts(label, help);
-  if (!value.empty())
-  {
-    const float top = row.value.GetCenter().y - Px(TextSize::BODY) * 0.6f;
-    ClippedText({{row.value.Min.x, top}, {row.value.Max.x, row.value.Max.y}}, value, value_color);
-  }
+  const float top = std::floor(row.value.GetCenter().y - Px(TextSize::BODY) / 2);
+  ClippedText({{row.value.Min.x, top}, {row.value.Max.x - arrow, row.value.Max.y}}, value,
+              value_color);
+  DrawArrow({row.value.Max.x - Px(5), row.value.GetCenter().y}, Color::MUTED, false);
   return pressed;
 }
 
@@ -257,6 +335,7 @@ bool Cross(const char* id, const char* tooltip)
   ImGui::SameLine(0, Px(6));
   const bool pressed = ImGui::InvisibleButton(id, {ImGui::GetContentRegionAvail().x, height},
                                               ImGuiButtonFlags_EnableNav);
+  HandleFocus();
   const ImRect area(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
   const bool hovered = ImGui::IsItemHovered();
   ImDrawList* const list = ImGui::GetWindowDrawList();
@@ -287,10 +366,10 @@ bool Choice(const char* id, std::string_view label, std::string_view help,
   if (row.MakeButton("row"))
     ImGui::OpenPopup("options");
   row.DrawTexts(label, help);
-  const float top = row.value.GetCenter().y - Px(TextSize::BODY) * 0.6f;
+  const float top = std::floor(row.value.GetCenter().y - Px(TextSize::BODY) / 2);
   ClippedText({{row.value.Min.x, top}, {row.value.Max.x - arrow, row.value.Max.y}}, shown,
               Color::ACCENT);
-  DrawArrowDown({row.value.Max.x - Px(6), row.value.GetCenter().y}, Color::MUTED);
+  DrawArrow({row.value.Max.x - Px(6), row.value.GetCenter().y}, Color::MUTED, true);
   const bool changed = DrawOptions(row, options, chosen);
   ImGui::PopID();
   return changed;
@@ -303,7 +382,7 @@ bool TextField(const char* id, std::string_view label, std::string_view help, st
   const Row row(label, help, width);
   row.DrawGround(false);
   row.DrawTexts(label, help);
-  const ImVec2 after{row.area.Min.x, row.area.Max.y + ImGui::GetStyle().ItemSpacing.y};
+  const ImVec2 after{row.area.Min.x, row.area.Max.y};
 
   // The field keeps its own copy while it is edited.
   std::vector<char> buffer(longest + 1);
@@ -314,31 +393,21 @@ bool TextField(const char* id, std::string_view label, std::string_view help, st
   ImGui::PushID(id);
   ImGui::InputText("##text", buffer.data(), buffer.size(),
                    digits_only ? ImGuiInputTextFlags_CharsDecimal : 0);
-  TakeFocus();
-  ImGui::PopID();
-  const bool finished = ImGui::IsItemDeactivatedAfterEdit();
+  HandleFocus();
+  const bool type_on_screen = s_gamepad_in_use && ImGui::IsItemActivated();
+  bool finished = ImGui::IsItemDeactivatedAfterEdit();
   if (finished)
     *text = buffer.data();
+  if (type_on_screen)
+  {
+    ImGui::ClearActiveID();
+    OnScreenKeyboard::Open(*text);
+  }
+  finished |= OnScreenKeyboard::Draw(label, text, longest);
+  ImGui::PopID();
   ImGui::SetCursorScreenPos(after);
   ImGui::Dummy({0, 0});
   return finished;
 }
 
-void ProgressBar(float part, std::string_view text)
-{
-  const ImVec2 start = ImGui::GetCursorScreenPos();
-  const float width = ImGui::GetContentRegionAvail().x;
-  const float height = Px(10);
-  ImDrawList* const list = ImGui::GetWindowDrawList();
-  list->AddRectFilled(start, {start.x + width, start.y + height}, IM_COL32(255, 255, 255, 36),
-                      height / 2);
-  if (part > 0)
-  {
-    list->AddRectFilled(
-        start, {start.x + std::max(width * std::min(part, 1.0f), height), start.y + height},
-        Color::ACCENT, height / 2);
-  }
-  ImGui::Dummy({width, height});
-  Text(text, Color::MUTED, TextSize::SMALL);
-}
 }  // namespace Launcher::Widgets

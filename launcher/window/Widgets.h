@@ -19,11 +19,16 @@ void Text(std::string_view text, ImU32 color = Color::TEXT, float size = TextSiz
 /// On one line, with an ellipsis where it doesn't fit.
 void ClippedText(const ImRect& area, std::string_view text, ImU32 color = Color::TEXT,
                  float size = TextSize::BODY, ImFont* font = nullptr);
+/// The end of a path that fits into `width`, after an ellipsis where the start is missing.
+std::string ShortenPath(const std::string& path, float width, float size);
 void Heading(std::string_view text);
 void Gap(float height);
 
 /// The one large button of a section.
 bool PrimaryButton(const char* id, std::string_view label, std::string_view detail = {});
+/// Takes the place of a `PrimaryButton` of the same id while work goes on. Returns true when the
+/// player cancels it.
+bool ProgressCard(const char* id, std::string_view text, float part, std::string_view amount);
 bool Button(const char* label);
 
 /// A line with something to do on the whole of it. Returns true when it is pressed; `value` stands
@@ -39,13 +44,18 @@ bool Cross(const char* id, const char* tooltip);
 /// first; `shown` is the text then.
 bool Choice(const char* id, std::string_view label, std::string_view help,
             std::span<const std::string> options, int* chosen, std::string_view shown = {});
-/// Returns true once the player has finished a change of `text`.
+/// Returns true once the player has finished a change of `text`. Someone with a gamepad in hand
+/// gets letters on the screen.
 bool TextField(const char* id, std::string_view label, std::string_view help, std::string* text,
                std::size_t longest, bool digits_only = false);
 
-void ProgressBar(float part, std::string_view text);
-
+/// Whether the player's last input came from a gamepad.
+void SetGamepadInUse(bool in_use);
 /// The next control gets the focus.
 void FocusNext();
+/// The last control gets it.
+void FocusLast();
+/// Marks the last control if it has the focus. Those above do it themselves.
+void DrawFocus(ImU32 color = Color::ACCENT);
 }  // namespace Widgets
 }  // namespace Launcher

@@ -1,0 +1,116 @@
+#include "launcher/window/LauncherWindow.h"
+
+#include <chrono>
+#include <functional>
+
+#include <SDL3/SDL.h>
+#include <gmock/gmock.h>
+
+#include "PlayersDesk.h"
+
+using namespace Launcher;
+using testing::HasSubstr;
+
+namespace
+{
+/// The launcher's window without a screen, and a gamepad.
+struct Launchers : testing::Test
+{
+  Launchers()
+  {
+    SDL_SetHint(SDL_HINT_VIDEO_DRIVER, "dummy");
+    SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");
+    EXPECT_TRUE(SDL_Init(SDL_INIT_VIDEO)) << SDL_GetError();
+  }
+  ~Launchers() override
+  {
+    SDL_CloseJoystick(pad);
+    window.reset();
+    state.reset();
+    SDL_Quit();
+  }
+
+  void Open()
+  {
+    state = std::make_unique<WindowState>(WindowState::Places{desk.user, desk.launcher},
+                                          LoadFrontendSettings(desk.user, true), false);
+    window = std::make_unique<LauncherWindow>(
+        Window::Options{"Test", 1100, 700, 640, 480, false, false, 0.8f, desk.launcher / "Assets"},
+        state.get());
+    Turn(3);
+  }
+
+  void PlugInGamepad()
+  {
+    SDL_VirtualJoystickDesc description;
+    SDL_INIT_INTERFACE(&description);
+    description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+    description.naxes = SDL_GAMEPAD_AXIS_COUNT;
+    description.nbuttons = SDL_GAMEPAD_BUTTON_COUNT;
+    description.name = "Test pad";
+    pad = SDL_OpenJoystick(SDL_AttachVirtualJoystick(&description));
+    Turn(3);
+  }
+
+  void Turn(int times)
+  {
+    for (int i = 0; i < times && !exit_code; ++i)
+      exit_code = window->Turn();
+  }
+  bool TurnUntil(const std::function<bool()>& condition)
+  {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!condition() && !exit_code && std::chrono::steady_clock::now() < end)
+      Turn(1);
+    return condition();
+  }
+  void Press(SDL_GamepadButton button)
+  {
+    for (const bool down : {true, false})
+    {
+      SDL_SetJoystickVirtualButton(pad, button, down);
+      Turn(3);
+    }
+  }
+
+  PlayersDesk desk;
+  std::unique_ptr<WindowState> state;
+  std::unique_ptr<LauncherWindow> window;
+  SDL_Joystick* pad = nullptr;
+  std::optional<int> exit_code;
+};
+}  // namespace
+
+TEST_F(Launchers, AreDrivenByAGamepadAlone)
+{
+  desk.WriteImage("race.iso");
+  Open();
+  PlugInGamepad();
+  ASSERT_TRUE(TurnUntil([&] { return state->game.GetWork() == GameState::Work::None; }));
+  ASSERT_EQ(state->GetNextStep(), WindowState::NextStep::ChooseImage);
+
+  // Into the list of sections and down to the next one, whose second option is the fullscreen mode.
+  Press(SDL_GAMEPAD_BUTTON_EAST);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  EXPECT_EQ(window->GetSection(), Section::Display);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_TRUE(LoadFrontendSettings(desk.user, false).fullscreen);
+
+  Press(SDL_GAMEPAD_BUTTON_LEFT_SHOULDER);
+  EXPECT_EQ(window->GetSection(), Section::RaceControl);
+  // The list of files opens in the downloads; the image lies one folder up.
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_EQ(state->game.GetImage(), desk.home / "race.iso");
+  ASSERT_EQ(state->GetNextStep(), WindowState::NextStep::ExtractAndPlay);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+
+  ASSERT_TRUE(TurnUntil([&] { return exit_code.has_value(); }));
+  EXPECT_EQ(exit_code, 0);
+  EXPECT_THAT(desk.GetArguments(), HasSubstr("--controller\nSDL/0/Test pad\n"));
+}
