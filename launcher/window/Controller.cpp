@@ -59,8 +59,9 @@ void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
   const auto now = std::chrono::steady_clock::now();
   if (controllers->IsDetectingZ())
   {
-    if (Widgets::ActionRow("z", "Z button", "Press the button or trigger that shall be Z.",
-                           "Waiting ... Esc cancels", Color::ACCENT))
+    if (Widgets::ActionRow("z", "Z button",
+                           "Press the button or trigger that shall be Z. Esc cancels.",
+                           "Waiting...", Color::ACCENT))
       controllers->CancelDetection();
     return;
   }
@@ -81,7 +82,7 @@ void DrawAxis(ControllerState* controllers, const FrontendSettings& settings,
   const ConnectedPad* const wheel = controllers->GetWheel();
   const bool detecting = controllers->IsDetecting(axis);
   if (Widgets::ActionRow(label, label, detecting ? move : "",
-                         detecting ? "Waiting ..." : settings.*axis, Color::ACCENT))
+                         detecting ? "Waiting..." : settings.*axis, Color::ACCENT))
   {
     if (detecting)
       controllers->CancelDetection();
@@ -92,6 +93,8 @@ void DrawAxis(ControllerState* controllers, const FrontendSettings& settings,
   const ImVec2 start = ImGui::GetItemRectMin();
   const ImVec2 end = ImGui::GetItemRectMax();
   const float part = wheel ? GetAxisPosition(settings.*axis, wheel->axes) : 0;
+  if (part < 0.02f)
+    return;
   ImGui::GetWindowDrawList()->AddRectFilled(
       {start.x + Px(8), end.y - Px(3)},
       {start.x + Px(8) + (end.x - start.x - Px(16)) * part, end.y}, Color::ACCENT, Px(1.5f));

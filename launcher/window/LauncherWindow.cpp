@@ -34,6 +34,8 @@ constexpr SectionEntry SECTIONS[] = {
      DrawGameFiles},
 };
 
+constexpr float MESSAGE_HEIGHT = 50;  // two lines, at the end of the panel
+
 Section GetFirstSection()
 {
   const char* const key = std::getenv("MORVIN_PREVIEW_SECTION");
@@ -334,7 +336,7 @@ void LauncherWindow::DrawPanel(float x, float y, float width, float height)
 
   // The messages have their place, so that nothing moves when one appears.
   const float top = y + Px(92);
-  const float foot = y + height - Px(56);
+  const float foot = y + height - Px(MESSAGE_HEIGHT);
   const float edge = Px(6);  // for the focus mark
   ImGui::SetCursorPos({x + padding - edge, top});
   ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {edge, edge});
@@ -358,18 +360,18 @@ void LauncherWindow::DrawMessage(float x, float bottom, float width)
   const Message& message = m_state->message;
   if (message.text.empty())
     return;
-  const float margin = Px(10);
+  const float margin = Px(8);
   const char* const end = message.text.data() + message.text.size();
   const ImVec2 size = ImGui::GetFont()->CalcTextSizeA(Px(TextSize::SMALL), FLT_MAX, width,
                                                       message.text.data(), end);
   // A long one covers the end of the section until the next action.
-  const float top = std::min(bottom - Px(52), bottom - size.y - 2 * margin);
+  const float top = bottom - std::max(Px(MESSAGE_HEIGHT), size.y + 2 * margin);
   ImGui::SetCursorPos({x, top});
   ImGui::BeginChild("message", {width, bottom - top - 1}, 0,
                     ImGuiWindowFlags_NoInputs | ImGuiWindowFlags_NoNav);
   ImDrawList* const list = ImGui::GetWindowDrawList();
-  if (size.y + 2 * margin > Px(52))
-    list->AddRectFilled({x, top}, {x + width, bottom}, Color::LIST);
+  if (top < bottom - Px(MESSAGE_HEIGHT))
+    list->AddRectFilled({x, top}, {x + width, bottom}, Color::PANEL | IM_COL32_A_MASK);
   list->AddText(ImGui::GetFont(), Px(TextSize::SMALL), {x, top + margin},
                 message.is_error ? Color::ERROR_TEXT : Color::TEXT, message.text.data(), end,
                 width);

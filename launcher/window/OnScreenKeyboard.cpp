@@ -66,38 +66,35 @@ void Open(std::string_view text)
 bool Draw(std::string_view title, std::string* text, std::size_t longest)
 {
   const float width = 10 * Px(KEY) + 9 * Px(GAP) + 2 * Px(24);
-  const ImVec2 screen = ImGui::GetMainViewport()->Size;
-  ImGui::SetNextWindowPos({screen.x / 2, screen.y / 2}, 0, {0.5f, 0.5f});
-  ImGui::SetNextWindowSize({width, 0});
-  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Px(24), Px(20)});
+  if (!Widgets::BeginDialog("keyboard", {width, 0}))
+    return false;
   ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {Px(GAP), Px(GAP)});
   ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, {0, 0});
-  bool done = false;
-  if (ImGui::BeginPopupModal("keyboard", nullptr,
-                             ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove))
-  {
-    Widgets::Text(title, Color::MUTED, TextSize::SMALL);
-    Widgets::Text(s_text + "_", Color::TEXT, TextSize::LARGE);
-    Widgets::Gap(12);
-    DrawLetters(longest);
-    if (Key(s_capitals ? "abc" : "ABC", 2))
-      s_capitals = !s_capitals;
-    ImGui::SameLine();
-    if (Key("Space", 3) && s_text.size() < longest)
-      s_text += ' ';
-    ImGui::SameLine();
-    if (Key("Delete", 2))
-      RemoveLastCharacter(&s_text);
-    ImGui::SameLine();
-    done = Key("Done", 3);
-    if (done)
-      *text = s_text;
-    if (done || ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
-        ImGui::IsKeyPressed(ImGuiKey_GamepadFaceRight, false))
-      ImGui::CloseCurrentPopup();
-    ImGui::EndPopup();
-  }
-  ImGui::PopStyleVar(3);
+  Widgets::Text(title, Color::MUTED, TextSize::SMALL);
+  Widgets::Text(s_text + "_", Color::TEXT, TextSize::LARGE);
+  Widgets::Gap(12);
+  DrawLetters(longest);
+  if (Key(s_capitals ? "abc" : "ABC", 2))
+    s_capitals = !s_capitals;
+  ImGui::SameLine();
+  if (Key("Space", 3) && s_text.size() < longest)
+    s_text += ' ';
+  ImGui::SameLine();
+  if (Key("Delete", 2))
+    RemoveLastCharacter(&s_text);
+  ImGui::SameLine();
+  ImGui::PushStyleColor(ImGuiCol_Button, Color::ACCENT);
+  ImGui::PushStyleColor(ImGuiCol_ButtonHovered, Color::ACCENT_BRIGHT);
+  ImGui::PushStyleColor(ImGuiCol_Text, Color::ON_ACCENT);
+  const bool done = Key("Done", 3);
+  ImGui::PopStyleColor(3);
+  if (done)
+    *text = s_text;
+  if (done || ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
+      ImGui::IsKeyPressed(ImGuiKey_GamepadFaceRight, false))
+    ImGui::CloseCurrentPopup();
+  ImGui::PopStyleVar(2);
+  Widgets::EndDialog();
   return done;
 }
 }  // namespace Launcher::OnScreenKeyboard

@@ -23,19 +23,24 @@ void DrawOnline(SectionContext* context)
   text = settings.Get().address;
   if (Widgets::TextField("address", "Room code / Host IP", "The host tells you.", &text, 253))
     settings.Set(&FrontendSettings::address, TrimAscii(text));
-  ImGui::BeginDisabled(!state.game.GetGame());
-  if (Widgets::ActionRow("join", "Join", {}, settings.Get().address, Color::ACCENT))
+  const bool ready = state.game.GetGame() != nullptr;
+  constexpr const char* NOT_READY = "Choose a game first, in GAME FILES & DISC IMAGE.";
+  ImGui::BeginDisabled(!ready);
+  if (Widgets::ActionRow("join", "Join", ready ? "" : NOT_READY, settings.Get().address,
+                         Color::ACCENT))
     state.StartSession(SessionMode::Join, context->gamepad_in_hand);
+  ImGui::EndDisabled();
+
   Widgets::Heading("Host a race");
-  if (Widgets::ActionRow("host", "Open a room", "The game shows the code for the others.", {}))
+  ImGui::BeginDisabled(!ready);
+  if (Widgets::ActionRow("host", "Open a room",
+                         ready ? "The game shows the code for the others." : NOT_READY))
     state.StartSession(SessionMode::Host, context->gamepad_in_hand);
   ImGui::EndDisabled();
 
   Widgets::Heading("Connection");
   text = std::to_string(settings.Get().port);
-  if (Widgets::TextField("port", "UDP port",
-                         "The same for everyone. The host's router must let it in.", &text, 5,
-                         true))
+  if (Widgets::TextField("port", "UDP port", "The same for all players.", &text, 5, true))
   {
     u32 port = 0;
     if (Common::ParseUnsigned32(text, &port, 10) && port >= 1 && port <= 65535)

@@ -163,7 +163,7 @@ void PathPicker::DrawEntries(float height)
   if (std::exchange(m_folder_is_new, false))
     Widgets::FocusNext();
   if (m_folder.has_parent_path() && m_folder != m_folder.root_path() &&
-      Widgets::ActionRow("..", "..", {}, "up"))
+      Widgets::ActionRow("up", "Up", {}, m_folder.parent_path().filename().string()))
   {
     GoTo(m_folder.parent_path());
   }
@@ -231,17 +231,10 @@ void PathPicker::Draw()
   TakeAnswer();
   if (std::exchange(m_list_opens, false))
     ImGui::OpenPopup("path picker");
-  const ImVec2 screen = ImGui::GetMainViewport()->Size;
-  const ImVec2 size{std::min(screen.x - Px(32), Px(760)), std::min(screen.y - Px(32), Px(600))};
-  ImGui::SetNextWindowPos({(screen.x - size.x) / 2, (screen.y - size.y) / 2});
-  ImGui::SetNextWindowSize(size);
-  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Px(20), Px(18)});
-  if (ImGui::BeginPopupModal("path picker", nullptr,
-                             ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove))
+  if (Widgets::BeginDialog("path picker", {Px(780), Px(620)}))
   {
     DrawList();
-    ImGui::EndPopup();
+    Widgets::EndDialog();
   }
-  ImGui::PopStyleVar();
 }
 }  // namespace Launcher

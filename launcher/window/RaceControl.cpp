@@ -87,10 +87,11 @@ void DrawStartPoint(WindowState* state)
 
 std::string GetControllerText(const ControllerState& controllers)
 {
-  std::string text;
-  for (const std::string& device : controllers.GetDevices())
-    text += (text.empty() ? "" : ", ") + controllers.GetName(device);
-  return text;
+  const std::vector<std::string> devices = controllers.GetDevices();
+  if (devices.size() > 1)
+    return std::to_string(devices.size()) + " players";
+  return controllers.GetName(devices[0]) +
+         (controllers.IsConnected(devices[0]) ? "" : " - not connected");
 }
 }  // namespace
 

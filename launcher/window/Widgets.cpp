@@ -156,6 +156,26 @@ bool DrawOptions(const Row& row, std::span<const std::string> options, int* chos
 }
 }  // namespace
 
+bool BeginDialog(const char* id, ImVec2 size)
+{
+  const ImVec2 screen = ImGui::GetMainViewport()->Size;
+  const ImVec2 most{screen.x - Px(24), screen.y - Px(24)};
+  ImGui::SetNextWindowPos({std::floor(screen.x / 2), std::floor(screen.y / 2)}, 0, {0.5f, 0.5f});
+  ImGui::SetNextWindowSize({std::min(size.x, most.x), std::min(size.y, most.y)});
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Px(24), Px(20)});
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, Px(16));
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 1);
+  const bool open =
+      ImGui::BeginPopupModal(id, nullptr, ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove);
+  ImGui::PopStyleVar(3);
+  return open;
+}
+
+void EndDialog()
+{
+  ImGui::EndPopup();
+}
+
 void SetGamepadInUse(bool in_use)
 {
   s_gamepad_in_use = in_use;
@@ -378,7 +398,9 @@ bool Choice(const char* id, std::string_view label, std::string_view help,
 bool TextField(const char* id, std::string_view label, std::string_view help, std::string* text,
                std::size_t longest, bool digits_only)
 {
-  const float width = std::floor(ImGui::GetContentRegionAvail().x * 0.45f);
+  const float room = ImGui::GetContentRegionAvail().x;
+  const float width = std::floor(
+      help.empty() ? room - Measure(label, TextSize::BODY).x - 3 * Px(ROW_PADDING) : room * 0.45f);
   const Row row(label, help, width);
   row.DrawGround(false);
   row.DrawTexts(label, help);
@@ -394,7 +416,9 @@ bool TextField(const char* id, std::string_view label, std::string_view help, st
   ImGui::InputText("##text", buffer.data(), buffer.size(),
                    digits_only ? ImGuiInputTextFlags_CharsDecimal : 0);
   HandleFocus();
-  const bool type_on_screen = s_gamepad_in_use && ImGui::IsItemActivated();
+  const bool type_on_screen =
+      s_gamepad_in_use &&
+      (ImGui::IsItemActivated() || ImGui::GetCurrentContext()->NavActivateId == ImGui::GetItemID());
   bool finished = ImGui::IsItemDeactivatedAfterEdit();
   if (finished)
     *text = buffer.data();

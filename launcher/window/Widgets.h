@@ -49,6 +49,11 @@ bool Choice(const char* id, std::string_view label, std::string_view help,
 bool TextField(const char* id, std::string_view label, std::string_view help, std::string* text,
                std::size_t longest, bool digits_only = false);
 
+/// A dialog in the middle of the window, `size` large; without a height it is as high as it must
+/// be. Call `EndDialog` when it is open.
+bool BeginDialog(const char* id, ImVec2 size);
+void EndDialog();
+
 /// Whether the player's last input came from a gamepad.
 void SetGamepadInUse(bool in_use);
 /// The next control gets the focus.
