@@ -18,7 +18,10 @@ void DrawWork(GameState* game)
   }
   if (Widgets::ProgressCard(
           "next", progress.text.empty() ? "Checking game files..." : progress.text, part, amount))
+  {
     game->Cancel();
+    Widgets::FocusNext();  // the button to cancel goes
+  }
 }
 
 void DrawGameFiles(SectionContext* context)

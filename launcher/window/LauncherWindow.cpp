@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 #include <SDL3/SDL.h>
-#include <backends/imgui_impl_sdl3.h>
 #include <imgui.h>
 #include <imgui_internal.h>
 
@@ -86,22 +85,14 @@ void LauncherWindow::ListGamepads()
 {
   m_gamepads_changed = false;
   m_gamepads.Update();
-  std::vector<SDL_Gamepad*> gamepads;
-  for (const GamepadList::Entry& entry : m_gamepads.GetEntries())
-  {
-    if (entry.gamepad)
-      gamepads.push_back(entry.gamepad);
-  }
-  ImGui_ImplSDL3_SetGamepadMode(ImGui_ImplSDL3_GamepadMode_Manual, gamepads.data(),
-                                int(gamepads.size()));
+  m_window.UseGamepads(m_gamepads);
 }
 
 void LauncherWindow::CloseGamepads()
 {
   if (!m_gamepads_open)
     return;
-  SDL_Gamepad* none = nullptr;
-  ImGui_ImplSDL3_SetGamepadMode(ImGui_ImplSDL3_GamepadMode_Manual, &none, 0);
+  m_window.UseGamepads({});
   m_gamepads.Close();
   SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
   m_gamepads_open = false;

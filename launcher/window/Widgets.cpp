@@ -309,9 +309,9 @@ bool ProgressCard(const char* id, std::string_view text, float part, std::string
   return cancelled;
 }
 
-bool Button(const char* label)
+bool Button(const char* label, float width)
 {
-  const bool pressed = ImGui::Button(label);
+  const bool pressed = ImGui::Button(label, {width, 0});
   HandleFocus();
   return pressed;
 }

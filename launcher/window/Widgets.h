@@ -29,7 +29,7 @@ bool PrimaryButton(const char* id, std::string_view label, std::string_view deta
 /// Takes the place of a `PrimaryButton` of the same id while work goes on. Returns true when the
 /// player cancels it.
 bool ProgressCard(const char* id, std::string_view text, float part, std::string_view amount);
-bool Button(const char* label);
+bool Button(const char* label, float width = 0);
 
 /// A line with something to do on the whole of it. Returns true when it is pressed; `value` stands
 /// at its right end.

@@ -210,6 +210,18 @@ bool Window::EndFrame(const std::string& picture)
   return saved;
 }
 
+void Window::UseGamepads(const GamepadList& gamepads)
+{
+  std::vector<SDL_Gamepad*> pointers;
+  for (const GamepadList::Entry& entry : gamepads.GetEntries())
+  {
+    if (entry.gamepad)
+      pointers.push_back(entry.gamepad);
+  }
+  ImGui_ImplSDL3_SetGamepadMode(ImGui_ImplSDL3_GamepadMode_Manual, pointers.data(),
+                                int(pointers.size()));
+}
+
 void Window::SetVisible(bool visible)
 {
   if (visible)

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "launcher/BackgroundTask.h"
+#include "launcher/controllers/GamepadList.h"
 #include "launcher/window/Artwork.h"
 
 struct SDL_Renderer;
@@ -47,6 +48,8 @@ public:
   /// Shows the frame. It is saved to `picture` first, unless that is empty; false when that fails.
   bool EndFrame(const std::string& picture = {});
 
+  /// The gamepads that move the focus. Tell it before they are closed, too.
+  void UseGamepads(const GamepadList& gamepads);
   void SetVisible(bool visible);
   /// Null without the artwork.
   SDL_Texture* GetLogo() const { return m_logo; }

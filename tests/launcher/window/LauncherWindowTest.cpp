@@ -83,7 +83,7 @@ struct Launchers : testing::Test
 
 TEST_F(Launchers, AreDrivenByAGamepadAlone)
 {
-  desk.WriteImage("race.iso");
+  WriteWholeFile(desk.home / "race.iso", MakeSampleDisc().Build());
   Open();
   PlugInGamepad();
   ASSERT_TRUE(TurnUntil([&] { return state->game.GetWork() == GameState::Work::None; }));

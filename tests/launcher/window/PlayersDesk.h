@@ -17,12 +17,13 @@ struct PlayersDesk
       fs::create_directories(made);
     fs::copy_file(STAND_IN_RUNNER, launcher / "vantorel-run");
     setenv("HOME", home.c_str(), 1);
-  }
 
-  std::filesystem::path WriteImage(const std::string& name) const
-  {
-    WriteWholeFile(home / name, MakeSampleDisc().Build());
-    return home / name;
+    // Nothing of the desktop on which the test runs.
+    for (const char* name : {"WAYLAND_DISPLAY", "SteamDeck", "GDK_SCALE",
+                             "GAMESCOPE_WAYLAND_DISPLAY", "SDL_VIDEO_DRIVER"})
+      unsetenv(name);
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/none", 1);  // without one, a new bus is started
+    setenv("SDL_FILE_DIALOG_DRIVER", "none", 1);
   }
 
   /// What the runner was started with, or nothing yet.

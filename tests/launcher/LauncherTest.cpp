@@ -1,0 +1,238 @@
+// The program as a player meets it: on a screen, with a keyboard and a mouse.
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <csignal>
+#include <functional>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "launcher/window/PlayersDesk.h"
+
+// These define words such as None and Bool, so they come last.
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+using testing::HasSubstr;
+
+namespace
+{
+namespace fs = std::filesystem;
+
+constexpr int WIDTH = 1100, HEIGHT = 700;
+
+/// A program that ends with the test.
+class Process
+{
+public:
+  explicit Process(std::vector<std::string> command)
+  {
+    std::vector<char*> arguments;
+    for (std::string& argument : command)
+      arguments.push_back(argument.data());
+    arguments.push_back(nullptr);
+    if (posix_spawnp(&m_id, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0)
+      std::abort();
+  }
+  ~Process()
+  {
+    if (m_exit_code)
+      return;
+    kill(m_id, SIGKILL);
+    waitpid(m_id, nullptr, 0);
+  }
+  Process(const Process&) = delete;
+  Process& operator=(const Process&) = delete;
+
+  void Signal(int signal) const { kill(m_id, signal); }
+  std::optional<int> GetExitCode()
+  {
+    int status;
+    if (!m_exit_code && waitpid(m_id, &status, WNOHANG) == m_id)
+      m_exit_code = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    return m_exit_code;
+  }
+
+private:
+  pid_t m_id;
+  std::optional<int> m_exit_code;
+};
+
+bool WaitFor(const std::function<bool()>& condition)
+{
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
+  while (!condition())
+  {
+    if (std::chrono::steady_clock::now() > end)
+      return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  return true;
+}
+
+/// A screen of the test's own, under a number that no other has.
+class Screen
+{
+public:
+  Screen()
+  {
+    int ends[2];
+    if (pipe(ends) != 0)
+      std::abort();
+    m_server.emplace(std::vector<std::string>{
+        "Xvfb", "-displayfd", std::to_string(ends[1]), "-nolisten", "tcp", "-screen", "0",
+        std::to_string(WIDTH) + "x" + std::to_string(HEIGHT) + "x24"});
+    close(ends[1]);
+    std::string number = ":";
+    for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
+      number += digit;
+    close(ends[0]);
+    setenv("DISPLAY", number.c_str(), 1);
+    m_display = XOpenDisplay(nullptr);
+  }
+  ~Screen()
+  {
+    if (m_display)
+      XCloseDisplay(m_display);
+  }
+
+  bool IsOpen() const { return m_display; }
+
+  /// How many columns of the panel hold a stripe of the accent colour that is `least` to `most`
+  /// high. `x` and `y` get the middle of the last one.
+  int CountStripes(int least, int most, int* x = nullptr, int* y = nullptr) const
+  {
+    XImage* const image =
+        XGetImage(m_display, DefaultRootWindow(m_display), 0, 0, WIDTH, HEIGHT, AllPlanes, ZPixmap);
+    int count = 0;
+    for (int column = 300; column < 1000; ++column)
+    {
+      int run = 0;
+      for (int row = 0; row < HEIGHT; ++row)
+      {
+        // Either orange: that of the button under the mouse is brighter.
+        const unsigned long color = XGetPixel(image, column, row) & 0xFFFFFF;
+        if (color == 0xFF922B || color == 0xFFAA54)
+        {
+          ++run;
+          continue;
+        }
+        if (run >= least && run <= most)
+        {
+          ++count;
+          if (x && y)
+            *x = column, *y = row - run / 2;
+        }
+        run = 0;
+      }
+    }
+    XDestroyImage(image);
+    return count;
+  }
+  /// The large button, but for the columns where its text stands.
+  bool ShowsButton(int* x = nullptr, int* y = nullptr) const
+  {
+    return CountStripes(80, 110, x, y) > 300;
+  }
+  bool ShowsProgress() const { return CountStripes(6, 10) > 20; }
+
+private:
+  std::optional<Process> m_server;
+  Display* m_display = nullptr;
+};
+
+struct LauncherProgram : testing::Test
+{
+  LauncherProgram()
+  {
+    fs::copy_file(LAUNCHER_PROGRAM, desk.launcher / "tovrax-morvin");
+    fs::create_directory_symlink(LAUNCHER_ASSETS, desk.launcher / "Assets");
+    // The drivers of the screen keep some memory.
+    setenv("ASAN_OPTIONS", "detect_leaks=0", 1);
+  }
+
+  void Start()
+  {
+    ASSERT_TRUE(screen.IsOpen());
+    program.emplace(
+        std::vector<std::string>{desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
+    ASSERT_TRUE(WaitFor([&] { return screen.ShowsButton(); }));
+  }
+  static bool Do(const std::string& commands)
+  {
+    return std::system(("xdotool " + commands).c_str()) == 0;
+  }
+  /// Without a window manager nobody else gives the window the focus.
+  static bool Press(const std::string& keys)
+  {
+    return Do("search --onlyvisible --name 'TOVRAX MORVIN' windowfocus --sync") &&
+           Do("key --delay 50 " + keys);
+  }
+  /// Holds the program again and again, so that no progress is too quick to be seen.
+  bool SeesProgress()
+  {
+    return WaitFor(
+        [&]
+        {
+          program->Signal(SIGSTOP);
+          const bool seen = screen.ShowsProgress();
+          program->Signal(SIGCONT);
+          return seen || program->GetExitCode();
+        });
+  }
+
+  PlayersDesk desk;
+  Screen screen;
+  std::optional<Process> program;
+};
+}  // namespace
+
+TEST_F(LauncherProgram, GoesFromADiscImageToTheRaceByKeyboard)
+{
+  TestDisc disc = MakeSampleDisc();
+  disc.files["large.bin"] = Bytes(150 << 20);
+  const Bytes image = disc.Build();
+  WriteWholeFile(desk.home / "race.iso", image);
+  fs::remove(desk.home / "Downloads");
+  Start();
+
+  // The list of files shows the folder above, then the image.
+  ASSERT_TRUE(Press("Return"));
+  ASSERT_TRUE(WaitFor([&] { return !screen.ShowsButton(); }));
+  ASSERT_TRUE(Press("Down Return"));
+  ASSERT_TRUE(WaitFor([&] { return screen.ShowsButton(); }));
+  ASSERT_TRUE(Press("Return"));
+  EXPECT_TRUE(SeesProgress());
+  ASSERT_TRUE(WaitFor([&] { return program->GetExitCode().has_value(); }));
+  EXPECT_EQ(program->GetExitCode(), 0);
+
+  const fs::path game = fs::canonical(desk.home) / "GXQE01";
+  EXPECT_THAT(desk.GetArguments(), HasSubstr("--game\n" + (game / "sys/main.dol").string() + "\n"));
+  EXPECT_THAT(desk.GetArguments(), HasSubstr("--controller\nDInput/0/Keyboard Mouse\n"));
+  EXPECT_EQ(fs::file_size(game / "files/large.bin"), 150 << 20);
+  for (const char* file : {"config.ini", "default-game.txt", "Config/Pelorin.ini",
+                           "Config/GCPadNew.ini", "GameSettings/GXQE01.ini", "Logs/Vantorel.log"})
+    EXPECT_TRUE(fs::exists(desk.user / file)) << file;
+}
+
+TEST_F(LauncherProgram, RacesWithOneClickAndTellsOfAFailure)
+{
+  WriteWholeFile(desk.home / "Downloads/race.iso", MakeSampleDisc().Build());
+  WriteWholeFile(desk.user / "runner-orders", std::string("code=3"));
+  Start();
+  int x, y;
+  ASSERT_TRUE(screen.ShowsButton(&x, &y));
+  ASSERT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y) + " click 1"));
+
+  // The message comes when the game has gone. The button that closes it has the focus.
+  ASSERT_TRUE(WaitFor([&] { return !desk.GetArguments().empty(); }));
+  ASSERT_TRUE(WaitFor([&] { return program->GetExitCode() || (Press("Return"), false); }));
+  EXPECT_EQ(program->GetExitCode(), 1);
+}
