@@ -33,8 +33,6 @@ struct Symbol
 
   std::string name;
   std::string function_name;  // the name without arguments
-  std::string object_name;
-  std::vector<SymbolCall> callers;
   std::vector<SymbolCall> calls;  // in code order
   u32 hash = 0;                   // of the code: the same wherever the function stands
   u32 address = 0;

@@ -34,7 +34,6 @@ public:
   ~BreakPoints();
 
   std::vector<BreakPoint> GetBreakPoints() const;
-  bool IsEnabled() const { return m_enabled; }
 
   /// Replaces the one at the address; a disabled one stays so.
   void Add(u32 address, bool break_on_hit, bool log_on_hit, std::optional<Expression> condition);
@@ -68,6 +67,5 @@ private:
   // Asked before every instruction, so that most need no lock: a bit for each 64th instruction.
   std::atomic<u64> m_used_places = 0;
   Core::System& m_system;
-  bool m_enabled = true;
 };
 }  // namespace PowerPC

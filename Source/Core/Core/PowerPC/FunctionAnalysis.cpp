@@ -77,7 +77,6 @@ bool AnalyzeFunction(const Core::CPUThreadGuard& guard, u32 start, Common::Symbo
     return false;
 
   symbol.calls.clear();
-  symbol.callers.clear();
   symbol.flags = Common::Symbol::LEAF;
   u32 farthest_target = start;
   bool straight = true;

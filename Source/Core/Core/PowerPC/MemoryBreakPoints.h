@@ -20,7 +20,6 @@ struct MemoryBreakPoint
   u32 end_address = 0;  // inclusive
 
   bool is_enabled = true;
-  bool is_ranged = false;
   bool is_break_on_read = false;
   bool is_break_on_write = false;
   bool log_on_hit = false;
@@ -60,7 +59,7 @@ public:
   ~MemoryBreakPoints();
 
   const std::vector<MemoryBreakPoint>& GetMemoryBreakPoints() const { return m_checks; }
-  bool HasAny() const { return m_enabled && !m_checks.empty(); }
+  bool HasAny() const { return !m_checks.empty(); }
   /// The first that overlaps the access; null when there is none.
   MemoryBreakPoint* GetMemoryBreakPoint(u32 address, std::size_t size = 1);
   /// Looks at the whole aligned block of `length`, a power of two, that holds the address.
@@ -84,6 +83,5 @@ private:
   u32 m_gpr_mask = 0;
   u32 m_fpr_mask = 0;
   bool m_active = false;  // `HasAny` at the last update
-  bool m_enabled = true;
 };
 }  // namespace PowerPC

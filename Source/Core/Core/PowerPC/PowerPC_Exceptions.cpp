@@ -102,8 +102,6 @@ void PowerPCManager::CheckExternalExceptions()
 
 bool PowerPCManager::CheckBreakPoints()
 {
-  if (!m_breakpoints.IsEnabled())
-    return false;
   // A copy: another thread may remove the breakpoint while its condition is evaluated.
   const std::optional<BreakPoint> breakpoint = m_breakpoints.GetBreakPoint(m_state.pc);
   if (!breakpoint || !breakpoint->is_enabled)

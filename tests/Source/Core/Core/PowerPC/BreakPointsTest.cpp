@@ -143,6 +143,34 @@ TEST_F(Breakpoints, NoCheckHidesAnother)
   EXPECT_EQ(checks.GetMemoryBreakPoint(DATA + 0x11, 4)->start_address, DATA + 3);
 }
 
+TEST_F(Breakpoints, LogWithoutStopping)
+{
+  guest.Load({
+      0x90640000,  // stw r3, 0(r4)
+      LOOP,
+  });
+  guest.state.gpr[3] = 5;
+  guest.state.gpr[4] = 0x4000;
+  breakpoints.Add(CODE, false, true, std::nullopt);
+  breakpoints.Add(CODE + 4);
+  MemoryBreakPoint check = Watch(0x4000, 0x4003, true, true);
+  check.log_on_hit = true;
+  check.break_on_hit = false;
+  checks.Add(std::move(check));
+
+  std::string log;
+  Common::Log::LogDispatcher::Create();
+  Common::Log::LogDispatcher::AddListener([&log](auto, std::string_view line)
+                                          { log += line.substr(line.find("]: ") + 3); });
+  guest.Run();
+  Common::Log::LogDispatcher::Destroy();
+  EXPECT_EQ(guest.state.pc, CODE + 4);
+  EXPECT_EQ(log,
+            "BP 00003000  --- (00000005 00004000 00000000 00000000 00000000 00000000 00000000 "
+            "00000000 00000000 00000000) LR=00000000\n"
+            "MBP 00003000 ( --- ) Write32 5 at 00004000 ( --- )\n");
+}
+
 TEST_F(Breakpoints, AreEditedWhileTheGuestRuns)
 {
   guest.Load({
