@@ -239,7 +239,7 @@ private:
   u32 PeekFrameBuffer(u32 address);
   void PokeFrameBuffer(u32 value, u32 address);
   Place FindPlace(u32 physical_address) const;
-  void ReportUnresolved(bool write, u32 address);
+  void ReportUnresolved(Requester requester, bool write, u32 address);
   bool IsStoppedByMemoryCheck(u32 address, u64 value, bool write, u32 size);
   void BreakOnPanic();
   std::optional<u32> TranslateCacheBlock(u32 address, bool raise_fault);

@@ -233,7 +233,7 @@ T MMU::ReadPhysical(u32 address, bool uncached)
   const Place place = FindPlace(address);
   if (!place.data)
   {
-    ReportUnresolved(false, address);
+    ReportUnresolved(requester, false, address);
     return 0;
   }
   if (m_state.data_cache_on && place.cacheable && !uncached)
@@ -273,7 +273,7 @@ void MMU::WritePhysical(Requester requester, u32 address, u32 value, u32 size, b
   const Place place = FindPlace(address);
   if (!place.data)
   {
-    ReportUnresolved(true, address);
+    ReportUnresolved(requester, true, address);
     return;
   }
   if (requester == Requester::Guest && place.observer && place.observer->function)
@@ -396,9 +396,15 @@ void MMU::PokeFrameBuffer(u32 value, u32 address)
     g_efb_interface->PokeColor(x, y, value);
 }
 
-void MMU::ReportUnresolved(bool write, u32 address)
+/// The guest notices only what it has done itself.
+void MMU::ReportUnresolved(Requester requester, bool write, u32 address)
 {
-  m_system.GetProcessorInterface().SetInterrupt(HW::ProcessorInterfaceUnit::INTERRUPT_ERROR, true);
+  const bool by_guest = requester == Requester::Guest;
+  if (by_guest)
+  {
+    m_system.GetProcessorInterface().SetInterrupt(HW::ProcessorInterfaceUnit::INTERRUPT_ERROR,
+                                                  true);
+  }
   if (write)
   {
     Common::ShowWarning(LogType::Alert, "Unable to resolve write address {:x} PC {:x}", address,
@@ -412,7 +418,8 @@ void MMU::ReportUnresolved(bool write, u32 address)
     Common::ShowWarning(LogType::Alert, "Unable to resolve read address {:x} PC {:x}", address,
                         m_state.pc);
   }
-  BreakOnPanic();
+  if (by_guest)
+    BreakOnPanic();
 }
 
 InstructionFetch MMU::TryFetchInstruction(u32 address)

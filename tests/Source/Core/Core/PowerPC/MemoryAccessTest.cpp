@@ -199,6 +199,15 @@ TEST_F(MemoryAccess, ThatLeadsNowhereIsReported)
     EXPECT_EQ(machine.TakeAlerts(), c.alert);
   }
 
+  // A debugger's mistakes are not the guest's.
+  cause = 0;
+  EXPECT_EQ(mmu.HostReadU32(guard, 0x0C003000), 0u);
+  mmu.HostWriteU32(guard, 1, 0x0C003000);
+  EXPECT_EQ(cause, 0u);
+  EXPECT_EQ(machine.TakeAlerts(),
+            "Unable to resolve read address c003000 PC 3000\n"
+            "Unable to resolve write address c003000 PC 3000\n");
+
   // Without the guest's own fault handling a fault is reported, and the instruction completes: a
   // pause must not bring it again and again.
   state.msr = MSR_DR;
