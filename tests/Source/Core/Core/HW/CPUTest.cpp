@@ -295,7 +295,8 @@ TEST_F(CPUThread, KeepsGuardsAndTheMachinesEndApart)
     threads.emplace_back(
         [&]
         {
-          while (!done)
+          // The locks are not fair: in between the machine gets its chance to end.
+          for (; !done; std::this_thread::sleep_for(std::chrono::microseconds(100)))
           {
             const Core::CPUThreadGuard guard(m_system);
             const u64 before = m_core.count;
