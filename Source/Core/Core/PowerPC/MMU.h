@@ -232,7 +232,7 @@ private:
   template <Requester requester, typename T>
   T ReadPhysical(u32 address, bool uncached = false);
   void WritePhysical(Requester requester, u32 address, u32 value, u32 size, bool uncached = false);
-  void WriteUncachedUnits(u32 address, u32 value, u32 size);
+  void WriteUncachedUnits(Requester requester, u32 address, u32 value, u32 size);
   template <typename T>
   T ReadHardware(u32 address);
   bool WriteHardware(u32 address, u32 value, u32 size);

@@ -265,9 +265,9 @@ void MMU::WritePhysical(Requester requester, u32 address, u32 value, u32 size, b
     return;
 
   const bool in_l1 = address - L1_ADDRESS < m_memory.GetL1Cache().size;
-  if (requester == Requester::Guest && uncached && !in_l1 && (size < 4 || address & 3))
+  if (uncached && !in_l1 && (size < 4 || address & 3))
   {
-    WriteUncachedUnits(address, value, size);
+    WriteUncachedUnits(requester, address, value, size);
     return;
   }
   const Place place = FindPlace(address);
@@ -292,17 +292,17 @@ void MMU::WritePhysical(Requester requester, u32 address, u32 value, u32 size, b
 }
 
 /// The bus has no enables for single bytes: a small write past the cache puts the bytes into their
-/// lanes of a word, and that word into every place of the 8-byte units that it touches. A debugger
-/// is spared this.
-void MMU::WriteUncachedUnits(u32 address, u32 value, u32 size)
+/// lanes of a word, and that word into every place of the 8-byte units that it touches. A
+/// debugger's writes follow the same rule.
+void MMU::WriteUncachedUnits(Requester requester, u32 address, u32 value, u32 size)
 {
   m_system.GetProcessorInterface().SetInterrupt(HW::ProcessorInterfaceUnit::INTERRUPT_ERROR, true);
   const u32 word = std::rotr(value, int((address + size) & 3) * 8);
   const u32 end = (address + size + 7) & ~7u;
   for (u32 unit = address & ~7u; unit != end; unit += 8)
   {
-    WritePhysical(Requester::Guest, unit, word, 4, true);
-    WritePhysical(Requester::Guest, unit + 4, word, 4, true);
+    WritePhysical(requester, unit, word, 4, true);
+    WritePhysical(requester, unit + 4, word, 4, true);
   }
 }
 

@@ -135,13 +135,6 @@ TEST_F(Patches, WaitForMemory)
   EXPECT_EQ(guest.Read(PHYSICAL), 0x11223344u);
   patches.Enable(guard, 0);
   EXPECT_EQ(guest.Read(PHYSICAL), 5u);
-
-  // Past the cache the bytes beside a patch stay, too.
-  guest.state.spr[PowerPC::SPR_DBAT0U + 3] |= 0x20;
-  guest.system.GetMMU().RebuildDataBATTable();
-  patches.AddOnce(guard, LOGICAL + 1, std::vector<u8>{0xAB});
-  EXPECT_EQ(guest.Read(PHYSICAL), 0x00AB0005u);
-  EXPECT_EQ(guest.Read(PHYSICAL + 4), 0u);
   patches.Clear(guard);
   EXPECT_EQ(guest.Read(PHYSICAL), 0x11223344u);
 }
