@@ -4,6 +4,7 @@
 
 #include "Common/Text.h"
 #include "launcher/controllers/ControllerProfile.h"
+#include "launcher/controllers/ProfileEdits.h"
 
 namespace Launcher
 {
@@ -94,9 +95,16 @@ bool ControllerState::PrepareRace(std::string_view starting_device)
   if (!starting_device.empty() && devices[0] == KEYBOARD_DEVICE &&
       std::ranges::count(devices, starting_device) == 0)
     devices[0] = starting_device;
+  const std::filesystem::path& user_directory = m_settings->GetUserDirectory();
   return m_settings->Run(
-      [&](FrontendSettings* settings, std::string* status) {
-        return EnsureControllerProfile(m_settings->GetUserDirectory(), devices, settings, status);
+      [&](FrontendSettings* settings, std::string* status)
+      {
+        if (EnsureControllerProfile(user_directory, devices, settings, status))
+          return true;
+        if (std::filesystem::exists(GetProfilePath(user_directory)) &&
+            ReadProfileDevices(user_directory).empty())
+          *status += ". Set the controls up anew in CONTROLLER.";
+        return false;
       });
 }
 

@@ -2,6 +2,8 @@
 #include <array>
 #include <vector>
 
+#include <SDL3/SDL_video.h>
+
 #include "launcher/window/Sections.h"
 #include "launcher/window/Widgets.h"
 
@@ -47,6 +49,13 @@ void DrawSwitch(SettingsState* settings, bool FrontendSettings::*field, const ch
     settings->Set(field, !on);
 }
 
+bool FitsScreen(const ResolutionPreset& preset)
+{
+  const SDL_DisplayMode* const mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
+  return mode && preset.width == int(float(mode->w) * mode->pixel_density) &&
+         preset.height == int(float(mode->h) * mode->pixel_density);
+}
+
 void DrawResolution(SettingsState* settings)
 {
   std::vector<std::string> labels;
@@ -55,7 +64,7 @@ void DrawResolution(SettingsState* settings)
   {
     if (preset.key == settings->Get().resolution)
       chosen = int(labels.size());
-    labels.emplace_back(preset.label);
+    labels.push_back(std::string(preset.label) + (FitsScreen(preset) ? " - fits this screen" : ""));
   }
   if (Widgets::Choice("resolution", "Resolution",
                       "Higher is sharper and asks more of the graphics card.", labels, &chosen,

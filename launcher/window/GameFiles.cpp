@@ -43,7 +43,7 @@ void DrawGameFiles(SectionContext* context)
   const std::filesystem::path image = game.GetImage();
   if (!image.empty() &&
       Widgets::PrimaryButton("next", "Extract and Play", image.filename().string()))
-    game.Extract();
+    state.ExtractAndPlay(context->gamepad_in_hand);
 
   Widgets::Heading("Disc images");
   for (std::size_t i = 0; i < game.GetImages().size(); ++i)

@@ -138,14 +138,15 @@ void LauncherWindow::NoteInput(const SDL_Event& event)
 int LauncherWindow::GetPatience() const
 {
   constexpr int NEXT_FRAME = 16;
-  constexpr int AT_REST = 100;
+  constexpr int AT_REST = 250;
+  constexpr int FRAMES_AT_START = 60;  // while disc images are looked for
   if (!m_preview.empty() || m_frames < 2)
     return 0;
   if (m_hidden || m_failure)
     return AT_REST;
   // A gamepad that is held in one direction sends no events.
-  const bool moving = m_state->GetSession() || m_context.with_gamepad ||
-                      m_state->controllers.IsDetecting() ||
+  const bool moving = m_frames < FRAMES_AT_START || m_state->GetSession() ||
+                      m_context.with_gamepad || m_state->controllers.IsDetecting() ||
                       m_state->game.GetWork() != GameState::Work::None;
   return moving ? NEXT_FRAME : AT_REST;
 }
@@ -294,7 +295,8 @@ void LauncherWindow::DrawList(float x, float y, float width, float height, bool*
     if (draw_entry(SECTIONS[i].title, chosen))
     {
       ShowSection(Section(i));
-      Widgets::FocusNext();
+      if (!ImGui::IsMouseReleased(ImGuiMouseButton_Left))
+        Widgets::FocusNext();
     }
     if (chosen && std::exchange(m_focus_list, false))
       Widgets::FocusLast();
@@ -334,12 +336,13 @@ void LauncherWindow::DrawPanel(float x, float y, float width, float height)
   ImGui::BeginChild(entry.key, {width - 2 * (padding - edge), foot - top},
                     ImGuiChildFlags_NavFlattened | ImGuiChildFlags_AlwaysUseWindowPadding);
   entry.draw(&m_context);
-  if (ImGui::GetScrollY() < ImGui::GetScrollMaxY())
+  if (const float below = ImGui::GetScrollMaxY() - ImGui::GetScrollY(); below > 0)
   {
-    // There is more below.
+    // What goes on fades out.
+    const float fade = std::min(below, Px(36));
     constexpr ImU32 CLEAR = Color::PANEL & ~IM_COL32_A_MASK;
-    ImGui::GetWindowDrawList()->AddRectFilledMultiColor(
-        {x + 1, foot - Px(36)}, {x + width - 1, foot}, CLEAR, CLEAR, Color::PANEL, Color::PANEL);
+    ImGui::GetWindowDrawList()->AddRectFilledMultiColor({x + 1, foot - fade}, {x + width - 1, foot},
+                                                        CLEAR, CLEAR, Color::PANEL, Color::PANEL);
   }
   ImGui::EndChild();
   ImGui::PopStyleVar();

@@ -44,7 +44,7 @@ void DrawNextStep(SectionContext* context)
       break;
     case WindowState::NextStep::ExtractAndPlay:
       if (Widgets::PrimaryButton("next", "Extract and Play", GetName(state.game.GetImage())))
-        state.game.Extract();
+        state.ExtractAndPlay(context->gamepad_in_hand);
       break;
     case WindowState::NextStep::Race:
       if (Widgets::PrimaryButton("next", "Race", GetReadyText(*state.game.GetGame())))

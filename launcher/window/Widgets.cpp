@@ -108,18 +108,36 @@ void DrawArrow(ImVec2 center, ImU32 color, bool down)
   ImGui::GetWindowDrawList()->AddPolyline(points, 3, ImGui::GetColorU32(color), 0, Px(1.8f));
 }
 
+bool DrawOption(const std::string& option, float height, bool chosen)
+{
+  const bool pressed = ImGui::InvisibleButton("option", {ImGui::GetContentRegionAvail().x, height},
+                                              ImGuiButtonFlags_EnableNav);
+  const ImRect area(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
+  if (ImGui::IsItemHovered() || ImGui::IsItemFocused())
+  {
+    ImGui::GetWindowDrawList()->AddRectFilled(area.Min, area.Max, Color::ROW_HOVERED,
+                                              ImGui::GetStyle().FrameRounding);
+  }
+  const float top = std::floor(area.GetCenter().y - Px(TextSize::BODY) / 2);
+  ClippedText({{area.Min.x + Px(14), top}, {area.Max.x - Px(8), area.Max.y}}, option,
+              chosen ? Color::ACCENT : Color::TEXT);
+  return pressed;
+}
+
 /// The list of a `Choice`, below its row or wherever there is room.
 bool DrawOptions(const Row& row, std::span<const std::string> options, int* chosen)
 {
   const float padding = Px(8);
   const float line = Px(38);
+  const float margin = Px(12);
+  const ImVec2 screen = ImGui::GetMainViewport()->Size;
   float width = row.value.GetWidth() + Px(24);
   for (const std::string& option : options)
     width = std::max(width, Measure(option, TextSize::BODY).x + Px(48));
-  const ImVec2 screen = ImGui::GetMainViewport()->Size;
-  const float height = std::min(float(options.size()) * line + 2 * padding, screen.y - 2 * Px(12));
-  const float y = std::clamp(row.area.Max.y + Px(4), Px(12), screen.y - Px(12) - height);
-  ImGui::SetNextWindowPos({row.area.Max.x - width, y});
+  width = std::min(width, screen.x - 2 * margin);
+  const float height = std::min(float(options.size()) * line + 2 * padding, screen.y - 2 * margin);
+  ImGui::SetNextWindowPos({std::max(row.area.Max.x - width, margin),
+                           std::min(row.area.Max.y + Px(4), screen.y - margin - height)});
   ImGui::SetNextWindowSize({width, height});
   ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {padding, padding});
   ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {0, 0});
@@ -129,9 +147,7 @@ bool DrawOptions(const Row& row, std::span<const std::string> options, int* chos
     for (int i = 0; i < int(options.size()); ++i)
     {
       ImGui::PushID(i);
-      const ImVec2 start = ImGui::GetCursorScreenPos();
-      if (ImGui::InvisibleButton("option", {ImGui::GetContentRegionAvail().x, line},
-                                 ImGuiButtonFlags_EnableNav))
+      if (DrawOption(options[std::size_t(i)], line, i == *chosen))
       {
         changed = i != *chosen;
         *chosen = i;
@@ -139,14 +155,6 @@ bool DrawOptions(const Row& row, std::span<const std::string> options, int* chos
       }
       if (i == *chosen || (*chosen < 0 && i == 0))
         ImGui::SetItemDefaultFocus();
-      if (ImGui::IsItemHovered() || ImGui::IsItemFocused())
-      {
-        ImGui::GetWindowDrawList()->AddRectFilled(ImGui::GetItemRectMin(), ImGui::GetItemRectMax(),
-                                                  Color::ROW_HOVERED,
-                                                  ImGui::GetStyle().FrameRounding);
-      }
-      Draw({start.x + Px(14), start.y + (line - Px(TextSize::BODY)) / 2}, options[std::size_t(i)],
-           i == *chosen ? Color::ACCENT : Color::TEXT, TextSize::BODY);
       ImGui::PopID();
     }
     ImGui::EndPopup();

@@ -22,7 +22,13 @@ void WindowState::Update()
   if (const ExtractedGame* const ready = game.GetGame())
     mods.SetGame(ready->disc_id);
   if (extracted)
-    StartSession(SessionMode::Solo);
+    StartSession(SessionMode::Solo, m_extracting_device);
+}
+
+void WindowState::ExtractAndPlay(std::string_view starting_device)
+{
+  m_extracting_device = starting_device;
+  game.Extract();
 }
 
 WindowState::NextStep WindowState::GetNextStep() const
@@ -40,10 +46,7 @@ void WindowState::StartSession(SessionMode mode, std::string_view starting_devic
   if (!ready || m_session)
     return;
   if (!controllers.PrepareRace(starting_device))
-  {
-    message.text += ". Set the controls up anew in CONTROLLER.";
     return;
-  }
   settings.Run(
       [&](FrontendSettings* record, std::string* error)
       {

@@ -43,7 +43,8 @@ public:
   const std::filesystem::path& GetSaveState() const { return m_save_state; }
   void ChooseSaveState(std::filesystem::path state) { m_save_state = std::move(state); }
 
-  /// `starting_device` is the gamepad whose button started it, if any.
+  // `starting_device` is the gamepad whose button was pressed, if any.
+  void ExtractAndPlay(std::string_view starting_device = {});
   void StartSession(SessionMode mode, std::string_view starting_device = {});
   /// Null unless a session was started. There is one in each run of the launcher.
   RunnerSession* GetSession() const { return m_session.get(); }
@@ -58,6 +59,7 @@ public:
 private:
   std::filesystem::path m_runner;
   std::filesystem::path m_save_state;
+  std::string m_extracting_device;  // the gamepad that will start the race
   std::unique_ptr<RunnerSession> m_session;
   SessionMode m_session_mode = SessionMode::Solo;
   bool m_wayland;
