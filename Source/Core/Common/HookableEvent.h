@@ -40,8 +40,7 @@ public:
     // The storage stays alive even if a hook destroys the event.
     const std::shared_ptr<Storage> storage = m_storage;
     std::lock_guard lock(storage->mutex);
-    const bool outermost = !storage->triggering;
-    storage->triggering = true;
+    const Round round(*storage);
     // By index and with a copy of the pointer: a hook may make the vector grow. Hooks that are
     // added meanwhile run from the next time on.
     const std::size_t count = storage->entries.size();
@@ -51,15 +50,6 @@ public:
       if (!entry->removed)
         entry->function(args...);
     }
-    if (!outermost)
-      return;
-    storage->triggering = false;
-    // What a hook holds goes after the list is in order again: it may be a handle of this event.
-    const auto removed = std::ranges::stable_partition(
-        storage->entries, [](const auto& entry) { return !entry->removed; });
-    const std::vector<std::shared_ptr<Entry>> leaving(std::make_move_iterator(removed.begin()),
-                                                      std::make_move_iterator(removed.end()));
-    storage->entries.erase(removed.begin(), removed.end());
   }
 
 private:
@@ -74,6 +64,30 @@ private:
     std::recursive_mutex mutex;
     std::vector<std::shared_ptr<Entry>> entries;
     bool triggering = false;
+  };
+
+  /// Hooks are being called. At the end, also when one of them has thrown, the removed ones go.
+  struct Round
+  {
+    explicit Round(Storage& storage_)
+        : storage(storage_), outermost(!std::exchange(storage.triggering, true))
+    {
+    }
+    ~Round()
+    {
+      if (!outermost)
+        return;
+      storage.triggering = false;
+      // What a hook holds goes after the list is in order again: it may be a handle of this event.
+      const auto removed = std::ranges::stable_partition(
+          storage.entries, [](const auto& entry) { return !entry->removed; });
+      const std::vector<std::shared_ptr<Entry>> leaving(std::make_move_iterator(removed.begin()),
+                                                        std::make_move_iterator(removed.end()));
+      storage.entries.erase(removed.begin(), removed.end());
+    }
+
+    Storage& storage;
+    const bool outermost;
   };
 
   class HookImpl final : public HookBase

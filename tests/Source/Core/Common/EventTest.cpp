@@ -1,4 +1,5 @@
 #include <memory>
+#include <stdexcept>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -103,6 +104,21 @@ TEST(HookableEvent, MayRaiseItselfAndHoldItsOwnHandles)
   event.Trigger(0);
   event.Trigger(0);
   EXPECT_EQ(calls, 4);
+}
+
+TEST(HookableEvent, LetsGoOfHooksAfterAnException)
+{
+  HookableEvent<> event;
+  const auto held = std::make_shared<int>();
+  std::unique_ptr<HookBase> handle = event.AddHook(
+      [&, held]
+      {
+        handle.reset();
+        throw std::runtime_error("hook");
+      });
+  EXPECT_THROW(event.Trigger(), std::runtime_error);
+  EXPECT_EQ(held.use_count(), 1);
+  event.Trigger();
 }
 
 TEST(HookableEvent, LeavesHandlesThatOutliveIt)
