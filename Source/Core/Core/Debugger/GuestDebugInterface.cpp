@@ -163,7 +163,7 @@ std::optional<u32> GuestDebugInterface::OperandAddressFromText(std::string_view 
     return index ? std::optional(get_base(*base) + gpr[*index]) : std::nullopt;
   }
 
-  // "r3, -0x0010 (sp)"
+  // "r3, -0x0010 (sp)", or of a paired single "p1, 0x0008(r4), 0, qr2"
   const bool negative = text.starts_with('-');
   text.remove_prefix(negative ? 1 : 0);
   text.remove_prefix(text.starts_with("0x") ? 2 : 0);
@@ -171,10 +171,10 @@ std::optional<u32> GuestDebugInterface::OperandAddressFromText(std::string_view 
   const char* const end = std::from_chars(text.data(), text.data() + text.size(), offset, 16).ptr;
   if (end == text.data())
     return std::nullopt;
-  text.remove_prefix(std::size_t(end - text.data()));
-  if (!text.starts_with(" ("))
+  text = Common::TrimBlanks(text.substr(std::size_t(end - text.data())));
+  if (!text.starts_with('('))
     return std::nullopt;
-  text.remove_prefix(2);
+  text.remove_prefix(1);
   const std::optional<u32> base = TakeRegister(text);
   if (!base)
     return std::nullopt;
