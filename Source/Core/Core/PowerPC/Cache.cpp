@@ -15,9 +15,6 @@ namespace
 {
 constexpr u32 EXTRA_RAM_ADDRESS = 0x10000000;
 
-constexpr u32 HID0_INSTRUCTION_CACHE_LOCKED = 0x2000;
-constexpr u32 HID0_INSTRUCTION_CACHE_ENABLED = 0x8000;
-
 // The bits of a set form a tree that points away from the way touched last: bit 0 chooses between
 // ways 0-3 and 4-7, bits 1 and 2 between their pairs, bits 3 to 6 within the pairs.
 constexpr u8 TOUCH_MASKS[Cache::WAYS] = {0x0B, 0x0B, 0x13, 0x13, 0x25, 0x25, 0x45, 0x45};
@@ -194,9 +191,9 @@ const u8* InstructionCache::GetLine(Memory::MemoryManager& memory, const PowerPC
                                     u32 address)
 {
   const u32 hid0 = state.spr[SPR_HID0];
-  if (hid0 & HID0_INSTRUCTION_CACHE_ENABLED)
+  if (hid0 & HID0_ICE)
   {
-    const u8 way = TakeLine(memory, address, hid0 & HID0_INSTRUCTION_CACHE_LOCKED);
+    const u8 way = TakeLine(memory, address, hid0 & HID0_ILOCK);
     if (way != NOT_CACHED)
       return m_data[GetSet(address)][way].data();
   }

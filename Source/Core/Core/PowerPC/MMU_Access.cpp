@@ -24,8 +24,6 @@ constexpr u32 CACHE_LINE_MASK = Cache::LINE_SIZE - 1;
 constexpr u32 L1_ADDRESS = 0xE0000000;
 constexpr u32 EXTRA_RAM_ADDRESS = 0x10000000;
 
-constexpr u32 HID0_DATA_CACHE_LOCKED = 0x1000;
-
 constexpr u32 FRAME_BUFFER_END = 0x0C000000;
 constexpr u32 FRAME_BUFFER_DEPTH = 0x00400000;
 constexpr u32 FRAME_BUFFER_DEPTH_AND_COLOR = 0x00800000;
@@ -239,8 +237,7 @@ T MMU::ReadPhysical(u32 address, bool uncached)
   if (m_state.data_cache_on && place.cacheable && !uncached)
   {
     // A debugger must not make the guest lose a line.
-    const bool locked =
-        requester == Requester::Host || m_state.spr[SPR_HID0] & HID0_DATA_CACHE_LOCKED;
+    const bool locked = requester == Requester::Host || m_state.spr[SPR_HID0] & HID0_DLOCK;
     T value;
     m_state.data_cache.Read(m_memory, place.cached_address, &value, sizeof(T), locked);
     return Common::SwapBytes(value);
@@ -282,7 +279,7 @@ void MMU::WritePhysical(Requester requester, u32 address, u32 value, u32 size, b
   const u32 bytes = Common::SwapBytes(value << (4 - size) * 8);
   if (m_state.data_cache_on && place.cacheable && !uncached)
   {
-    const bool locked = m_state.spr[SPR_HID0] & HID0_DATA_CACHE_LOCKED;
+    const bool locked = m_state.spr[SPR_HID0] & HID0_DLOCK;
     m_state.data_cache.Write(m_memory, place.cached_address, &bytes, size, locked);
     if (requester == Requester::Guest)
       return;

@@ -27,10 +27,17 @@ constexpr u32 MSR_LE = 0x00000001;
 constexpr u32 MSR_RI = 0x00000002;
 constexpr u32 MSR_DR = 0x00000010;
 constexpr u32 MSR_IR = 0x00000020;
+constexpr u32 MSR_FE = 0x00000900;  // floating-point exceptions enabled, in one of three ways
 constexpr u32 MSR_FP = 0x00002000;
 constexpr u32 MSR_PR = 0x00004000;
 constexpr u32 MSR_EE = 0x00008000;
 constexpr u32 MSR_ILE = 0x00010000;
+
+/// The causes of a program exception, as SRR1 shows them.
+constexpr u32 CAUSE_FLOAT = 0x00100000;
+constexpr u32 CAUSE_ILLEGAL = 0x00080000;
+constexpr u32 CAUSE_PRIVILEGED = 0x00040000;
+constexpr u32 CAUSE_TRAP = 0x00020000;
 
 constexpr u32 MODE_DATA_TRANSLATION = 1;         // MSR[DR]
 constexpr u32 MODE_INSTRUCTION_TRANSLATION = 2;  // MSR[IR]
@@ -68,6 +75,16 @@ constexpr u32 SPR_PMC4 = 958;
 constexpr u32 SPR_HID0 = 1008;
 constexpr u32 SPR_HID1 = 1009;
 constexpr u32 SPR_HID4 = 1011;
+
+constexpr u32 HID0_ICE = 0x00008000;    // instruction cache enabled
+constexpr u32 HID0_DCE = 0x00004000;    // data cache enabled
+constexpr u32 HID0_ILOCK = 0x00002000;  // instruction cache locked
+constexpr u32 HID0_DLOCK = 0x00001000;  // data cache locked
+constexpr u32 HID0_ICFI = 0x00000800;   // flush the instruction cache; reads as 0
+
+constexpr u32 HID2_LSQE = 0x80000000;  // quantized loads and stores enabled
+constexpr u32 HID2_PSE = 0x20000000;   // paired singles enabled
+constexpr u32 HID2_LCE = 0x10000000;   // locked cache enabled
 
 /// A floating-point register: two doubles, kept as bits so that a move never changes a NaN.
 struct PairedSingle
@@ -147,6 +164,13 @@ struct alignas(16) PowerPCState
   void SetCR0(u32 result)
   {
     cr.fields[0] = ConditionRegister::EncodeResult(result, GetSummaryOverflow());
+  }
+
+  /// To be delivered at the next check.
+  void RaiseProgram(u32 cause)
+  {
+    pending_exceptions |= EXCEPTION_PROGRAM;
+    spr[SPR_SRR1] = cause;
   }
 
   u64 GetTimeBase() const { return u64(spr[SPR_TU]) << 32 | spr[SPR_TL]; }

@@ -16,8 +16,6 @@ constexpr u64 QUIET_BIT = 0x0008000000000000;
 constexpr u64 DEFAULT_NAN = 0x7FF8000000000000;
 constexpr double SMALLEST_NORMAL_SINGLE = 0x1p-126;
 
-constexpr u32 MSR_FE0_FE1 = 0x900;
-
 /// The result of an operation that gave a NaN: the first operand that is one, made quiet, and
 /// otherwise the default one, for which `cause` is the reason.
 FpResult PropagateNaN(PowerPCState& state, std::initializer_list<double> operands, u32 cause)
@@ -83,11 +81,8 @@ static void UpdateSummary(PowerPCState& state, u32 fpscr)
   if (fpscr >> 22 & fpscr & 0xF8)
     fpscr |= FPSCR_FEX;
   state.fpscr = fpscr;
-  if (fpscr & FPSCR_FEX && state.msr & MSR_FE0_FE1)
-  {
-    state.pending_exceptions |= EXCEPTION_PROGRAM;
-    state.spr[SPR_SRR1] = 0x00100000;
-  }
+  if (fpscr & FPSCR_FEX && state.msr & MSR_FE)
+    state.RaiseProgram(CAUSE_FLOAT);
 }
 
 void SetFpException(PowerPCState& state, u32 exceptions)

@@ -156,10 +156,6 @@ void Interpreter::SingleStep()
 /// Raises what stands in the way of an instruction, if anything does.
 bool Interpreter::RefuseInstruction(Instruction inst, const OpInfo& op)
 {
-  // HID2 says which of the paired-single instructions there are.
-  constexpr u32 PAIRED_SINGLES_ENABLED = 0x20000000;
-  constexpr u32 QUANTIZED_ACCESSES_ENABLED = 0x80000000;
-
   // Empty memory, or a fetch that has raised an exception.
   if (inst.word == 0)
     return true;
@@ -168,10 +164,9 @@ bool Interpreter::RefuseInstruction(Instruction inst, const OpInfo& op)
   if (inst.OPCD == 4 || is_quantized_access)
   {
     const u32 hid2 = m_state.spr[PowerPC::SPR_HID2];
-    if (!(hid2 & PAIRED_SINGLES_ENABLED) ||
-        (is_quantized_access && !(hid2 & QUANTIZED_ACCESSES_ENABLED)))
+    if (!(hid2 & PowerPC::HID2_PSE) || (is_quantized_access && !(hid2 & PowerPC::HID2_LSQE)))
     {
-      RaiseProgram(CAUSE_ILLEGAL);
+      m_state.RaiseProgram(PowerPC::CAUSE_ILLEGAL);
       return true;
     }
   }
@@ -221,7 +216,7 @@ void Interpreter::DeliverExceptions()
 
 void Interpreter::TakeTrap()
 {
-  RaiseProgram(CAUSE_TRAP);
+  m_state.RaiseProgram(PowerPC::CAUSE_TRAP);
   DeliverExceptions();
 }
 
@@ -229,7 +224,7 @@ bool Interpreter::RefusePrivileged()
 {
   if (!(m_state.msr & PowerPC::MSR_PR))
     return false;
-  RaiseProgram(CAUSE_PRIVILEGED);
+  m_state.RaiseProgram(PowerPC::CAUSE_PRIVILEGED);
   return true;
 }
 
@@ -248,7 +243,8 @@ void Interpreter::unknown_instruction(Interpreter& cpu, Instruction inst)
 {
   ASSERT(LogType::PowerPC, Core::IsCPUThread());
   Core::CPUThreadGuard guard(cpu.m_system);
-  const auto& [pc, gpr, spr] = std::tie(cpu.m_state.pc, cpu.m_state.gpr, cpu.m_state.spr);
+  const u32 pc = cpu.m_state.pc;
+  const auto& gpr = cpu.m_state.gpr;
   cpu.m_end_of_block = true;
 
   if (g_static_recomp_runtime && IsStaticRecompDumpEnabled(*g_static_recomp_runtime))
@@ -261,7 +257,7 @@ void Interpreter::unknown_instruction(Interpreter& cpu, Instruction inst)
 
   const std::string message = fmt::format(
       "\nIntCPU: Unknown instruction {:08x} at PC = {:08x}  last_PC = {:08x}  LR = {:08x}\n",
-      inst.word, pc, cpu.m_last_pc, spr[PowerPC::SPR_LR]);
+      inst.word, pc, cpu.m_last_pc, cpu.m_state.spr[PowerPC::SPR_LR]);
   Common::LogNotice(LogType::PowerPC, "{}", message);
   for (u32 i = 0; i < 32; i += 4)
   {

@@ -96,12 +96,6 @@ public:
   static Handler psq_l, psq_lu, psq_lx, psq_lux, psq_st, psq_stu, psq_stx, psq_stux;
 
 private:
-  // The causes of a program exception, as SRR1 shows them.
-  static constexpr u32 CAUSE_FLOAT = 0x00100000;
-  static constexpr u32 CAUSE_ILLEGAL = 0x00080000;
-  static constexpr u32 CAUSE_PRIVILEGED = 0x00040000;
-  static constexpr u32 CAUSE_TRAP = 0x00020000;
-
   template <bool debugging>
   bool RunSlice();
   int StepOneInstruction();
@@ -112,11 +106,6 @@ private:
   void DumpUnknownInstruction(const Core::CPUThreadGuard& guard, PowerPC::Instruction inst);
 
   // Exceptions. What a handler leaves pending, the step delivers when the handler has returned.
-  void RaiseProgram(u32 cause)
-  {
-    m_state.pending_exceptions |= PowerPC::EXCEPTION_PROGRAM;
-    m_state.spr[PowerPC::SPR_SRR1] = cause;
-  }
   void RaiseAlignment(u32 address)
   {
     m_state.pending_exceptions |= PowerPC::EXCEPTION_ALIGNMENT;
@@ -161,6 +150,8 @@ private:
   // Memory
   /// Whether an access of the instruction at hand has failed: its registers must stay as they were.
   bool AccessFailed() const { return m_state.pending_exceptions & PowerPC::EXCEPTION_DSI; }
+  /// The same, but for accesses that a debugger's watch has stopped.
+  bool HasFaulted() const;
   template <typename T>
   bool Load(PowerPC::Instruction inst, u32 address);
   template <typename T>
@@ -175,7 +166,7 @@ private:
   bool StoreDouble(PowerPC::Instruction inst, u32 address);
   bool LoadQuantized(PowerPC::Instruction inst, u32 address, u32 gqr, bool single);
   bool StoreQuantized(PowerPC::Instruction inst, u32 address, u32 gqr, bool single);
-  bool LoadStringBytes(u32 address, u32 count, u32 first_register);
+  void LoadStringBytes(u32 address, u32 count, u32 first_register);
   void StoreStringBytes(u32 address, u32 count, u32 first_register);
   void ReportInterruptedTransfer(const char* text);
   void ClearCacheBlock(u32 address);

@@ -15,37 +15,13 @@ namespace
 {
 constexpr u32 SPR_EAR = 282;
 constexpr u32 EAR_ENABLED = 0x80000000;
-constexpr u32 HID0_DATA_CACHE_ENABLED = 0x00004000;
-constexpr u32 HID2_LOCKED_CACHE_ENABLED = 0x10000000;
-
-template <typename T>
-T Read(PowerPC::MMU& mmu, u32 address)
-{
-  if constexpr (sizeof(T) == 1)
-    return T(mmu.ReadU8(address));
-  else if constexpr (sizeof(T) == 2)
-    return T(mmu.ReadU16(address));
-  else
-    return T(mmu.ReadU32(address));
-}
-
-template <typename T>
-void Write(PowerPC::MMU& mmu, u32 value, u32 address)
-{
-  if constexpr (sizeof(T) == 1)
-    mmu.WriteU8(value, address);
-  else if constexpr (sizeof(T) == 2)
-    mmu.WriteU16(value, address);
-  else
-    mmu.WriteU32(value, address);
-}
 }  // namespace
 
 /// Extends by zeros or the sign, as T has one.
 template <typename T>
 bool Interpreter::Load(Instruction inst, u32 address)
 {
-  const T value = Read<T>(m_mmu, address);
+  const T value = T(m_mmu.Read<std::make_unsigned_t<T>>(address));
   if (AccessFailed())
     return false;
   m_state.gpr[inst.RD] = u32(value);
@@ -62,7 +38,7 @@ void Interpreter::LoadAndUpdate(Instruction inst, u32 address)
 template <typename T>
 bool Interpreter::Store(Instruction inst, u32 address)
 {
-  Write<T>(m_mmu, m_state.gpr[inst.RS], address);
+  m_mmu.Write(T(m_state.gpr[inst.RS]), address);
   return !AccessFailed();
 }
 
@@ -253,10 +229,15 @@ bool Interpreter::RefuseMisaligned(u32 address)
   return true;
 }
 
-/// A debugger's watch stops a transfer too, and is no surprise.
+bool Interpreter::HasFaulted() const
+{
+  return AccessFailed() && !(m_state.pending_exceptions & PowerPC::EXCEPTION_MEMORY_CHECK);
+}
+
+/// To stop at a watch is no surprise.
 void Interpreter::ReportInterruptedTransfer(const char* text)
 {
-  if (m_state.pending_exceptions & PowerPC::EXCEPTION_MEMORY_CHECK)
+  if (!HasFaulted())
     return;
   Common::ShowWarning(LogType::Alert, "{}", text);
   Common::LogNotice(LogType::PowerPC, "{}", text);
@@ -314,7 +295,7 @@ void Interpreter::stwcxd(Interpreter& cpu, Instruction inst)
 }
 
 /// Fills registers from the highest byte down, and goes on from r31 to r0.
-bool Interpreter::LoadStringBytes(u32 address, u32 count, u32 first_register)
+void Interpreter::LoadStringBytes(u32 address, u32 count, u32 first_register)
 {
   for (u32 i = 0; i < count; ++i)
   {
@@ -323,10 +304,9 @@ bool Interpreter::LoadStringBytes(u32 address, u32 count, u32 first_register)
       gpr = 0;
     const u32 byte = m_mmu.ReadU8(address + i);
     if (AccessFailed())
-      return false;
+      return;
     gpr |= byte << (24 - 8 * (i % 4));
   }
-  return true;
 }
 
 /// Writes whole words, and keeps what the string leaves of the first and the last.
@@ -356,7 +336,8 @@ void Interpreter::lswi(Interpreter& cpu, Instruction inst)
   const u32 address = cpu.GetBase(inst);
   if (cpu.RefuseLittleEndian(address))
     return;
-  if (!cpu.LoadStringBytes(address, inst.NB ? inst.NB : 32, inst.RD))
+  cpu.LoadStringBytes(address, inst.NB ? inst.NB : 32, inst.RD);
+  if (cpu.HasFaulted())
     Common::ShowWarning(LogType::Alert, "DSI exception in lsw.");
 }
 
@@ -365,7 +346,8 @@ void Interpreter::lswx(Interpreter& cpu, Instruction inst)
   const u32 address = cpu.GetIndexedAddress(inst);
   if (cpu.RefuseLittleEndian(address))
     return;
-  if (!cpu.LoadStringBytes(address, cpu.m_state.xer_string_control & 0x7F, inst.RD))
+  cpu.LoadStringBytes(address, cpu.m_state.xer_string_control & 0x7F, inst.RD);
+  if (cpu.HasFaulted())
     Common::LogNotice(LogType::PowerPC, "DSI exception in lswx");
 }
 
@@ -411,7 +393,7 @@ void Interpreter::ecowx(Interpreter& cpu, Instruction inst)
 
 void Interpreter::ClearCacheBlock(u32 address)
 {
-  if (m_state.spr[PowerPC::SPR_HID0] & HID0_DATA_CACHE_ENABLED)
+  if (m_state.spr[PowerPC::SPR_HID0] & PowerPC::HID0_DCE)
     m_mmu.ClearDataCacheBlock(address & ~31);
   else
     RaiseAlignment(address);
@@ -423,7 +405,7 @@ void Interpreter::dcbz(Interpreter& cpu, Instruction inst)
   // Some games clear the low memory through a cache that they never write back.
   const bool is_low_memory = address >= 0x80000000 && address < 0x80008000;
   if (is_low_memory && !cpu.m_state.data_cache_on && MainSettings::LowDCBZHack.Get() &&
-      (cpu.m_state.spr[PowerPC::SPR_HID0] & HID0_DATA_CACHE_ENABLED))
+      (cpu.m_state.spr[PowerPC::SPR_HID0] & PowerPC::HID0_DCE))
   {
     return;
   }
@@ -432,10 +414,10 @@ void Interpreter::dcbz(Interpreter& cpu, Instruction inst)
 
 void Interpreter::dcbz_l(Interpreter& cpu, Instruction inst)
 {
-  if (cpu.m_state.spr[PowerPC::SPR_HID2] & HID2_LOCKED_CACHE_ENABLED)
+  if (cpu.m_state.spr[PowerPC::SPR_HID2] & PowerPC::HID2_LCE)
     cpu.ClearCacheBlock(cpu.GetIndexedAddress(inst));
   else
-    cpu.RaiseProgram(CAUSE_ILLEGAL);
+    cpu.m_state.RaiseProgram(PowerPC::CAUSE_ILLEGAL);
 }
 
 /// Without a data cache there is nothing to write back. But a program that flushes data may have

@@ -10,8 +10,6 @@ using namespace PowerPC;
 
 namespace
 {
-constexpr u32 HID2_QUANTIZED_ACCESS = 0x80000000;
-
 enum class QuantizationType : u32
 {
   Float = 0,
@@ -187,9 +185,9 @@ bool Interpreter::StoreQuantized(Instruction inst, u32 address, u32 gqr, bool si
 /// The indexed forms don't ask.
 bool Interpreter::RefuseQuantizedAccess()
 {
-  if (m_state.spr[SPR_HID2] & HID2_QUANTIZED_ACCESS)
+  if (m_state.spr[SPR_HID2] & HID2_LSQE)
     return false;
-  RaiseProgram(CAUSE_ILLEGAL);
+  m_state.RaiseProgram(CAUSE_ILLEGAL);
   return true;
 }
 

@@ -2,6 +2,7 @@
 #include "Core/CoreTiming.h"
 #include "Core/HW/GPFifo.h"
 #include "Core/HW/TimerUnit.h"
+#include "Core/PowerPC/Interpreter/FloatingPoint.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU.h"
@@ -22,15 +23,8 @@ constexpr u32 SPR_THRM1 = 1020;
 constexpr u32 SPR_THRM2 = 1021;
 constexpr u32 SPR_THRM3 = 1022;
 
-constexpr u32 HID0_ICE = 0x00008000;    // instruction cache enabled
-constexpr u32 HID0_ILOCK = 0x00002000;  // instruction cache locked
-constexpr u32 HID0_ICFI = 0x00000800;   // flush the instruction cache; reads as 0
-
 constexpr u32 DMAL_TRIGGER = 0x00000002;
 constexpr u32 DMAL_LOAD = 0x00000010;
-
-constexpr u32 FPSCR_FEX = 0x40000000;
-constexpr u32 MSR_FE0_FE1 = 0x00000900;
 
 /// What a program in problem state may read.
 constexpr bool IsUserReadable(u32 spr)
@@ -280,8 +274,8 @@ void Interpreter::mtmsr(Interpreter& cpu, Instruction inst)
   auto& state = cpu.m_state;
   state.msr = state.gpr[inst.RS];
   cpu.m_system.GetPowerPC().OnMsrChanged();
-  if ((state.fpscr & FPSCR_FEX) && (state.msr & MSR_FE0_FE1))
-    cpu.RaiseProgram(CAUSE_FLOAT);
+  if ((state.fpscr & FPSCR_FEX) && (state.msr & MSR_FE))
+    state.RaiseProgram(CAUSE_FLOAT);
   // What waited for MSR[EE] comes now.
   cpu.DeliverExceptions();
 }

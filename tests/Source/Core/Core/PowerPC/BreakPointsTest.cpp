@@ -120,6 +120,32 @@ TEST_F(Breakpoints, WatchedInstructionsExecuteOnceWhenTheCPUGoesOn)
   }
 }
 
+TEST_F(Breakpoints, StopTransfersOfManyRegistersWithoutAnAlert)
+{
+  constexpr u32 DATA = 0x4000;
+  for (const u32 transfer : {
+           0x7FC444AAu,  // lswi r30, r4, 8
+           0x7FC42C2Au,  // lswx r30, r4, r5
+           0xBBC40000u,  // lmw r30, 0(r4)
+       })
+  {
+    guest.Load({transfer, LOOP});
+    guest.Write(DATA, 1);
+    guest.Write(DATA + 4, 2);
+    guest.state.gpr[4] = DATA;
+    guest.state.SetXER(8);
+    checks.Add(Watch(DATA + 4, DATA + 4, true, false));
+    breakpoints.Add(CODE + 4);
+    guest.Run();
+    EXPECT_EQ(guest.state.pc, CODE);
+    EXPECT_EQ(guest.TakeAlerts(), "");
+    guest.Run();
+    EXPECT_EQ(guest.state.pc, CODE + 4);
+    EXPECT_EQ(guest.state.gpr[30], 1u);
+    EXPECT_EQ(guest.state.gpr[31], 2u);
+  }
+}
+
 TEST_F(Breakpoints, NoCheckHidesAnother)
 {
   constexpr u32 DATA = 0x4000;
