@@ -58,6 +58,7 @@ void InitProcessor(System& system)
   system.GetMMU().RebuildDataBATTable();
   system.GetMMU().RebuildInstructionBATTable();
   power_pc.OnMsrChanged();
+  power_pc.GetDebugInterface().Init();
 }
 
 /// All but the CPU thread.
@@ -79,6 +80,7 @@ void BringUp(System& system, const MachineOptions& options, CPUCoreBase& core)
 void TakeDown(System& system, CPUCoreBase& core)
 {
   const ActingAsCPUThread acting;
+  system.GetPowerPC().GetDebugInterface().Shutdown();  // takes patches out of what is still there
   core.Shutdown();
   system.GetDVDThread().Stop();
   system.SetIOS(nullptr);  // takes its events out of the timing

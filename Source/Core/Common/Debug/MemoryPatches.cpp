@@ -49,6 +49,15 @@ void MemoryPatchList::Disable(const Core::CPUThreadGuard& guard, std::size_t ind
   SetState(guard, index, MemoryPatch::State::Disabled);
 }
 
+void MemoryPatchList::DisableOnce(const Core::CPUThreadGuard& guard)
+{
+  for (std::size_t i = m_patches.size(); i-- > 0;)
+  {
+    if (m_patches[i].type == MemoryPatch::Type::Once)
+      Disable(guard, i);
+  }
+}
+
 void MemoryPatchList::Exchange(const Core::CPUThreadGuard& guard, MemoryPatch& patch)
 {
   if (WriteBytes(guard, patch.address, patch.value, true))

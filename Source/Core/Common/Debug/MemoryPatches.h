@@ -53,6 +53,8 @@ public:
   const std::vector<MemoryPatch>& All() const { return m_patches; }
   void Enable(const Core::CPUThreadGuard& guard, std::size_t index);
   void Disable(const Core::CPUThreadGuard& guard, std::size_t index);
+  /// All patches of the type `Once`.
+  void DisableOnce(const Core::CPUThreadGuard& guard);
   bool HasEnabledAt(u32 address) const;
   void RemoveAt(const Core::CPUThreadGuard& guard, std::size_t index);
   /// The first that starts there.

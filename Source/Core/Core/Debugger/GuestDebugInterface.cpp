@@ -46,6 +46,7 @@ void GuestDebugInterface::Init()
 void GuestDebugInterface::Shutdown()
 {
   m_frame_hook.reset();
+  m_patches.DisableOnce(CPUThreadGuard(m_system));
 }
 
 std::vector<GuestThreadView> GuestDebugInterface::ListGuestThreads(

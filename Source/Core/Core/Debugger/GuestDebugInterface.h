@@ -32,7 +32,8 @@ public:
   GuestDebugInterface(Core::System& system, PPCSymbolDatabase& symbols);
   ~GuestDebugInterface();
 
-  /// Has patches written at every frame, from the machine's start to its stop.
+  /// Has patches written at every frame, from the machine's start to its stop. The stop switches
+  /// off the others: the next machine's memory is another.
   void Init();
   void Shutdown();
 

@@ -34,12 +34,10 @@ void PowerPCManager::Init()
   m_invalidate_compiled_event = timing.RegisterEvent(
       "InvalidateCompiledInstruction", [](Core::System& system, u64 address, s64)
       { system.GetJitInterface().InvalidateICache(u32(address), 4, true); });
-  m_debug_interface.Init();
 }
 
 void PowerPCManager::Shutdown()
 {
-  m_debug_interface.Shutdown();
   m_invalidate_icache_event = m_invalidate_compiled_event = nullptr;
   // In its place, since others hold references to it.
   std::destroy_at(&m_state);

@@ -139,6 +139,25 @@ TEST_F(Patches, WaitForMemory)
   EXPECT_EQ(guest.Read(PHYSICAL), 0x11223344u);
 }
 
+TEST(PatchesOfAStoppedMachine, DoNotReachIntoTheNextOne)
+{
+  constexpr u32 ADDRESS = 0x4000;
+  PPCPatchList& patches = Core::System::GetInstance().GetPowerPC().GetDebugInterface().GetPatches();
+  {
+    TestMachine first;
+    first.system.GetMemory().WriteU32(1, ADDRESS);
+    patches.AddOnce(Core::CPUThreadGuard(first.system), ADDRESS, 5);
+  }
+  EXPECT_FALSE(patches.HasEnabledAt(ADDRESS));
+
+  TestMachine second;
+  const Core::CPUThreadGuard guard(second.system);
+  patches.Enable(guard, 0);
+  EXPECT_EQ(second.system.GetMemory().ReadU32(ADDRESS), 5u);
+  patches.Clear(guard);
+  EXPECT_EQ(second.system.GetMemory().ReadU32(ADDRESS), 0u);
+}
+
 TEST_F(Patches, AreWrittenAgainAtEveryFrame)
 {
   constexpr u32 FIRST = 0x4000, SECOND = 0x4010, THIRD = 0x4020;
