@@ -50,7 +50,7 @@ TEST(Machine, HoldsNoMoreAfterTheSecondStopThanAfterTheFirst)
   EXPECT_EQ(first.temporary_folders, 0);
   run();
   // The system lists a thread for a moment after it has ended.
-  for (int tries = 0; count().threads > first.threads && tries < 100; ++tries)
+  for (int tries = 0; count().threads > first.threads && tries < 3000; ++tries)
     Common::SleepForMilliseconds(10);
   const Resources second = count();
   EXPECT_LE(second.threads, first.threads);

@@ -54,9 +54,12 @@ TEST_F(MovieTest, ShowsTheGuestsClockWithAndWithoutTheUsersLocale)
 
 TEST_F(MovieTest, TakesTheClockFromTheMovieThenFromTheOnlineGame)
 {
-  const u32 host = GetEmulatedTime(system, 0);
-  EXPECT_GT(host, 1'500'000'000u);
-  EXPECT_NEAR(GetEmulatedTime(system, 946684800), host - 946684800, 2);
+  constexpr u32 YEAR_2000 = 946684800;
+  const u32 before = GetEmulatedTime(system, 0);
+  const u32 since_2000 = GetEmulatedTime(system, YEAR_2000);
+  EXPECT_GT(before, 1'500'000'000u);
+  EXPECT_GE(since_2000 + YEAR_2000, before);
+  EXPECT_LE(since_2000 + YEAR_2000, GetEmulatedTime(system, 0));
 
   NetPlay::SetClient(std::make_shared<NetPlay::NetPlayClient>(
       nullptr, 0, NetPlay::GameSettings{.initial_time = 1000}));

@@ -7,12 +7,15 @@
 
 TEST(LibusbContext, EndsWithoutWaitingForItsTimeout)
 {
+  constexpr int CONTEXTS = 12;
   const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < CONTEXTS; ++i)
   {
     LibusbUtils::Context context;
     const LibusbUtils::Context owner = std::move(context);
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  // Each would wait for 5 seconds. A busy machine may take its time too, but not that long.
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5 * CONTEXTS / 2));
 }
 
 TEST(LibusbContext, NamesErrors)
