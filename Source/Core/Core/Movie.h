@@ -3,7 +3,6 @@
 #include <array>
 #include <mutex>
 #include <string>
-#include <vector>
 
 #include "Common/Types.h"
 
@@ -60,7 +59,6 @@ private:
   PlayMode m_play_mode = PlayMode::None;
   std::array<PadKind, 4> m_pads{};
   std::array<bool, 4> m_wiimotes{};
-  std::vector<u8> m_input;
   u64 m_current_frame = 0;
   u64 m_total_frames = 0;
   u64 m_current_lag_count = 0;

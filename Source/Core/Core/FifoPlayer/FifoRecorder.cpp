@@ -51,12 +51,14 @@ void FifoRecorder::NoteMemoryUse(u32 address, u32 size, u8 kind, bool refresh_on
   size = u32(std::min<std::size_t>(size, end - offset));
 
   const u8* const current = region.data + offset;
-  if (std::memcmp(&known[offset], current, size) == 0)
+  u8* const known_part = &known[offset];
+  if (std::memcmp(known_part, current, size) == 0)
     return;
-  std::memcpy(&known[offset], current, size);
+  std::memcpy(known_part, current, size);
   if (!refresh_only)
   {
+    // The guest may be writing again already: what is recorded is what is known.
     m_frame.memory_updates.push_back(
-        {u32(m_fifo_data.size()), address, std::vector<u8>(current, current + size), kind});
+        {u32(m_fifo_data.size()), address, std::vector<u8>(known_part, known_part + size), kind});
   }
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -29,8 +27,6 @@ public:
 
 private:
   std::recursive_mutex m_mutex;  // guards start and stop
-  std::function<void()> m_finished_callback;
-  std::unique_ptr<FifoLogFile> m_file;
   FifoFrame m_frame;
   std::vector<u8> m_fifo_data;  // of the frame, so far
   // Guest memory as the recording knows it.

@@ -23,7 +23,7 @@ public:
   u32 m_horizontal_timing_0 = 0;    // 0-9 half-line width
   u32 m_horizontal_timing_1 = 0;    // 7-16 blank end, 17-26 blank start
   u32 m_vertical_timing_field = 0;  // 0-9 half-lines before, 16-25 after the blanking
-  u16 m_clock_select = 0;           // 0: 54 MHz pixel clock, else 27 MHz
+  u16 m_clock_select = 0;           // 0 pixel clock: 54 MHz when set, else 27 MHz
 
 private:
   Core::System& m_system;
