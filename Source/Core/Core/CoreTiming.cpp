@@ -5,6 +5,7 @@
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
 #include "Core/Core.h"
+#include "Core/HW/CPU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 #include "VideoCommon/Fifo.h"
@@ -148,7 +149,10 @@ void CoreTimingManager::Advance()
   }
   PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
   power_pc.GetState().downcount = s32(float(m_slice_length) * m_downcount_per_tick);
-  power_pc.CheckExternalExceptions();
+  // A single step delivers interrupts behind its instruction, or a debugger whose guest always has
+  // one waiting would never get past a breakpoint.
+  if (!m_system.GetCPU().IsInSingleStep())
+    power_pc.CheckExternalExceptions();
 }
 
 s64 CoreTimingManager::GetRemainingTicks() const

@@ -12,6 +12,7 @@ public:
   virtual void ClearCache() = 0;
   /// Executes while the CPU manager's state is running.
   virtual void Run() = 0;
+  /// Executes the instruction at the pc, and then delivers what is pending.
   virtual void SingleStep() = 0;
   virtual const char* GetName() const = 0;
 };

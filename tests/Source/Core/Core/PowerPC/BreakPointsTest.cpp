@@ -56,6 +56,26 @@ TEST_F(Breakpoints, StopInFrontOfTheInstructionEachTime)
   EXPECT_FALSE(breakpoints.IsAddressBreakPoint(CODE + 4));
 }
 
+TEST_F(Breakpoints, LetTheInstructionExecuteBeforeAnInterrupt)
+{
+  constexpr u32 DECREMENTER_VECTOR = 0x900, RFI = 0x4C000064;
+  guest.Load({
+      0x38630001,  // addi r3, r3, 1
+      0x4BFFFFFC,  // b -4
+  });
+  guest.Write(DECREMENTER_VECTOR, RFI);
+  guest.state.msr = MSR_EE;
+  breakpoints.Add(CODE);
+  for (u32 round = 0; round < 3; ++round)
+  {
+    guest.Run();
+    EXPECT_EQ(guest.state.pc, CODE);
+    EXPECT_EQ(guest.state.gpr[3], round);
+    guest.state.pending_exceptions = EXCEPTION_DECREMENTER;
+  }
+  guest.state.pending_exceptions = 0;
+}
+
 TEST_F(Breakpoints, AreOneForEachAddress)
 {
   breakpoints.Add(0x1000);
