@@ -166,10 +166,13 @@ void Interpreter::OnSPRWrite(u32 number, u32 old_value)
       break;
 
     case SPR_WPAR:
-      ASSERT_MSG(LogType::PowerPC, m_state.spr[SPR_WPAR] == GPFifo::GATHER_PIPE_PHYSICAL_ADDRESS,
+    {
+      const PowerPCState& ppc_state = m_state;  // the alert shows the condition
+      ASSERT_MSG(LogType::PowerPC, ppc_state.spr[SPR_WPAR] == GPFifo::GATHER_PIPE_PHYSICAL_ADDRESS,
                  "Gather pipe changed to unexpected address {:08x} @ PC {:08x}", value, m_state.pc);
       m_system.GetGPFifo().ResetGatherPipe();
       break;
+    }
 
     case SPR_DMAL:
       if (value & DMAL_TRIGGER)

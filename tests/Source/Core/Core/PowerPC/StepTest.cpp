@@ -260,6 +260,15 @@ TEST_F(StepTest, ReachesSegmentsAndClocks)
   EXPECT_EQ(state.gpr[3], 0x55667788u);
   EXPECT_EQ(state.gpr[4], 0x11223344u);
 
+  Step(0x7C6C43A6);  // mttb r3, by the number that only reads it
+  EXPECT_EQ(machine.TakeAlerts(), "Illegal Write to TL/TU\n");
+  state.gpr[3] = 0x0C008020;
+  Step(0x7C79E3A6);  // mtspr WPAR, r3
+  EXPECT_THAT(machine.TakeAlerts(),
+              testing::HasSubstr("Gather pipe changed to unexpected address 0c008020 @ PC 00001000"
+                                 "\n\n  Condition: ppc_state.spr[SPR_WPAR] == "
+                                 "GPFifo::GATHER_PIPE_PHYSICAL_ADDRESS\n"));
+
   // The decrementer interrupts when the guest takes it below zero, too.
   const auto set_decrementer = [&](u32 value)
   {
