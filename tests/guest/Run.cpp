@@ -272,8 +272,6 @@ private:
     m_has_ended = true;
     m_result.ticks = u64(m_system.GetCoreTiming().GetTicks());
     m_system.GetCPU().Break();
-    // The CPU looks for a break between its slices only.
-    m_system.GetCoreTiming().ShortenCurrentSlice(0);
     m_ended.Set();
   }
 

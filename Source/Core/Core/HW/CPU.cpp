@@ -7,6 +7,7 @@
 #include "Common/FloatUtil.h"
 #include "Common/Thread.h"
 #include "Core/Core.h"
+#include "Core/CoreTiming.h"
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
@@ -142,6 +143,9 @@ std::unique_lock<std::mutex> CPUManager::LockUnlessPausedHere()
 
 void CPUManager::Break()
 {
+  // The CPU looks at its state between two slices only.
+  if (Core::IsCPUThread())
+    m_system.GetCoreTiming().ShortenCurrentSlice(0);
   std::lock_guard lock(m_state_mutex);
   if (m_paused_and_locked)
   {

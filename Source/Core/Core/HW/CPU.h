@@ -45,7 +45,8 @@ public:
   State GetState() const { return m_state.load(std::memory_order_relaxed); }
   bool IsStepping() const { return GetState() == State::Stepping; }
 
-  /// Asks the CPU to stop and does not wait. Any thread.
+  /// Asks the CPU to stop and does not wait. Any thread; on the CPU thread it takes effect at the
+  /// end of the block.
   void Break();
   /// The same for a breakpoint or memory check at the instruction at `pc`, which has not executed:
   /// it will when the CPU goes on, without stopping again. CPU thread only.

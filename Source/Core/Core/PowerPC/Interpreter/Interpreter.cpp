@@ -185,7 +185,6 @@ void Interpreter::StayAtWatchedInstruction()
 {
   m_system.GetPowerPC().CheckExceptions();
   m_state.next_pc = m_state.pc;
-  m_system.GetCoreTiming().ShortenCurrentSlice(0);
   m_end_of_block = true;
 }
 

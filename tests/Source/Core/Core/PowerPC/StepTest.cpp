@@ -365,6 +365,20 @@ TEST_F(StepTest, WalksTheStack)
   EXPECT_EQ(entries[0].address, 0x2000u);
 }
 
+TEST(RunLoop, PausesAtThePanicItself)
+{
+  constexpr u32 UNKNOWN = 0x04000000, READ_NOWHERE = 0x80640000;  // lwz r3, 0(r4)
+  for (const u32 word : {UNKNOWN, READ_NOWHERE})
+  {
+    DebuggedGuest guest({.pause_on_panic = true});
+    guest.Load({word, 0x4BFFFFFC});  // b -4
+    guest.state.gpr[4] = 0x20000000;
+    guest.Run();
+    const std::string alerts = guest.TakeAlerts();
+    EXPECT_EQ(alerts.find(" PC "), alerts.rfind(" PC ")) << "one alert";
+  }
+}
+
 TEST(RunLoop, CountsCyclesInEmptyMemory)
 {
   constexpr u32 WORDS = 1000;
