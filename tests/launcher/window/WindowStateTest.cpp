@@ -103,6 +103,21 @@ TEST_F(WindowStates, KeepTheGameWhenAnotherFolderIsNone)
   EXPECT_EQ(LoadDefaultGame(desk.user), fs::canonical(european));
 }
 
+TEST_F(WindowStates, LeaveNothingWhenClosedDuringAnExtraction)
+{
+  TestDisc disc = MakeSampleDisc();
+  disc.files["large.bin"] = Bytes(50 << 20);
+  WriteWholeFile(desk.home / "Downloads/race.iso", disc.Build());
+  Open();
+  while (state->GetNextStep() != WindowState::NextStep::ExtractAndPlay)
+    state->Update();
+  state->ExtractAndPlay();
+  while (!fs::exists(desk.home / "Downloads/GXQE01.extracting"))
+    std::this_thread::yield();
+  state.reset();
+  EXPECT_EQ(ReadFileTree(desk.home / "Downloads").size(), 1u);
+}
+
 TEST_F(WindowStates, StayUsableWithoutTheRunner)
 {
   fs::remove(desk.launcher / "vantorel-run");
