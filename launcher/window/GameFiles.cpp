@@ -41,9 +41,14 @@ void DrawGameFiles(SectionContext* context)
   }
 
   const std::filesystem::path image = game.GetImage();
-  if (!image.empty() &&
-      Widgets::PrimaryButton("next", "Extract and Play", image.filename().string()))
-    state.ExtractAndPlay(context->gamepad_in_hand);
+  if (!image.empty())
+  {
+    // Who has a game needs this only for another one.
+    const std::string name = image.filename().string();
+    if (game.GetGame() ? Widgets::ActionRow("next", "Extract and Play", name)
+                       : Widgets::PrimaryButton("next", "Extract and Play", name))
+      state.ExtractAndPlay(context->gamepad_in_hand);
+  }
 
   Widgets::Heading("Disc images");
   for (std::size_t i = 0; i < game.GetImages().size(); ++i)

@@ -247,6 +247,26 @@ void LauncherWindow::HandleShortcuts()
     ShowSection(Section((int(m_context.section) + step) % count));
     Widgets::FocusNext();
   }
+  StepAside();
+}
+
+void LauncherWindow::StepAside()
+{
+  const auto is_pressed = [](ImGuiKey key, ImGuiKey pad, ImGuiKey stick)
+  { return ImGui::IsKeyPressed(key) || ImGui::IsKeyPressed(pad) || ImGui::IsKeyPressed(stick); };
+  const ImGuiContext& context = *ImGui::GetCurrentContext();
+  const bool in_list =
+      !context.NavWindow || context.NavWindow->RootWindow == ImGui::GetCurrentWindow();
+  if (in_list &&
+      is_pressed(ImGuiKey_RightArrow, ImGuiKey_GamepadDpadRight, ImGuiKey_GamepadLStickRight))
+    Widgets::FocusNext();
+
+  // Back to the list when there was nothing to the left in the section.
+  if (!in_list && m_left_from != 0 && m_left_from == context.NavId)
+    m_focus_list = true;
+  const bool left =
+      is_pressed(ImGuiKey_LeftArrow, ImGuiKey_GamepadDpadLeft, ImGuiKey_GamepadLStickLeft);
+  m_left_from = !in_list && left ? context.NavId : 0;
 }
 
 void LauncherWindow::DrawList(float x, float y, float width, float height, bool* leave)
@@ -331,7 +351,13 @@ void LauncherWindow::DrawPanel(float x, float y, float width, float height)
   const float top = y + Px(92);
   const float foot = y + height - Px(MESSAGE_HEIGHT);
   const float edge = Px(6);  // for the focus mark
-  ImGui::SetCursorPos({x + padding - edge, top});
+  // A window of its own, since imgui's navigation would often jump here from the list otherwise.
+  ImGui::SetNextWindowPos({x, top});
+  ImGui::SetNextWindowSize({width, y + height - top});
+  ImGui::Begin("panel", nullptr,
+               ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
+                   ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoFocusOnAppearing);
+  ImGui::SetCursorPos({padding - edge, 0});
   ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {edge, edge});
   ImGui::BeginChild(entry.key, {width - 2 * (padding - edge), foot - top},
                     ImGuiChildFlags_NavFlattened | ImGuiChildFlags_AlwaysUseWindowPadding);
@@ -347,6 +373,7 @@ void LauncherWindow::DrawPanel(float x, float y, float width, float height)
   ImGui::EndChild();
   ImGui::PopStyleVar();
   DrawMessage(x + padding, y + height, width - 2 * padding);
+  ImGui::End();
 }
 
 void LauncherWindow::DrawMessage(float x, float bottom, float width)
@@ -360,7 +387,7 @@ void LauncherWindow::DrawMessage(float x, float bottom, float width)
                                                       message.text.data(), end);
   // A long one covers the end of the section until the next action.
   const float top = bottom - std::max(Px(MESSAGE_HEIGHT), size.y + 2 * margin);
-  ImGui::SetCursorPos({x, top});
+  ImGui::SetCursorScreenPos({x, top});
   ImGui::BeginChild("message", {width, bottom - top - 1}, 0,
                     ImGuiWindowFlags_NoInputs | ImGuiWindowFlags_NoNav);
   ImDrawList* const list = ImGui::GetWindowDrawList();

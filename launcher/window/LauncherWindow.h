@@ -39,6 +39,8 @@ private:
   void DrawPanel(float x, float y, float width, float height);
   void DrawMessage(float x, float bottom, float width);
   void HandleShortcuts();
+  /// Left and right between the list and the section.
+  void StepAside();
   void ShowSection(Section section);
 
   std::optional<int> FollowSession(RunnerSession* session, bool close);
@@ -60,6 +62,7 @@ private:
   std::optional<std::string> m_failure;  // of the session
 
   bool m_focus_list = false;
+  u32 m_left_from = 0;    // the control that had the focus when left was pressed in the last frame
   bool m_busy = false;    // a popup was open in the last frame, or a text was edited
   std::string m_preview;  // where the picture of the third frame goes
   int m_frames = 0;

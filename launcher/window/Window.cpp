@@ -165,6 +165,8 @@ void Window::BeginFrame()
   ImGui_ImplSDLRenderer3_NewFrame();
   ImGui_ImplSDL3_NewFrame();
   ImGui::NewFrame();
+  // A gamepad's left button would show a list of imgui's windows.
+  ImGui::GetCurrentContext()->NavWindowingTarget = nullptr;
 }
 
 void Window::DrawBackground()

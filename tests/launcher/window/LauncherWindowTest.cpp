@@ -89,11 +89,19 @@ TEST_F(Launchers, AreDrivenByAGamepadAlone)
   ASSERT_TRUE(TurnUntil([&] { return state->game.GetWork() == GameState::Work::None; }));
   ASSERT_EQ(state->GetNextStep(), WindowState::NextStep::ChooseImage);
 
-  // Into the list of sections and down to the next one, whose second option is the fullscreen mode.
-  Press(SDL_GAMEPAD_BUTTON_EAST);
-  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  // Along the list of sections to the one whose second option is the fullscreen mode.
+  Press(SDL_GAMEPAD_BUTTON_DPAD_LEFT);
+  for (const Section section :
+       {Section::Display, Section::Controller, Section::Mods, Section::Cheats, Section::Online,
+        Section::GameFiles})
+  {
+    Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+    EXPECT_EQ(window->GetSection(), section);
+  }
+  for (int i = 0; i < 5; ++i)
+    Press(SDL_GAMEPAD_BUTTON_DPAD_UP);
   EXPECT_EQ(window->GetSection(), Section::Display);
-  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
   Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
   Press(SDL_GAMEPAD_BUTTON_SOUTH);
   EXPECT_TRUE(LoadFrontendSettings(desk.user, false).fullscreen);
