@@ -194,9 +194,13 @@ void CPUManager::Step()
   m_pending_work.push(
       [this]
       {
-        RoundingModeUpdated(m_system.GetPowerPC().GetState());
+        PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
+        RoundingModeUpdated(power_pc.GetState());
         SingleStep();
         Common::SetHostFloatMode(0, false);
+        // Whoever steps onto a breakpoint has seen it.
+        if (power_pc.GetBreakPoints().IsAddressBreakPoint(power_pc.GetState().pc))
+          m_break_pc = power_pc.GetState().pc;
       });
   m_run_condition.notify_one();
   m_idle_condition.wait(lock, [this] { return m_pending_work.empty() && !m_cpu_thread_active; });

@@ -90,7 +90,7 @@ private:
   std::queue<std::function<void()>> m_pending_work;
 
   // The CPU thread's own.
-  std::optional<u32> m_break_pc;  // where a breakpoint or memory check has stopped it
+  std::optional<u32> m_break_pc;  // of the breakpoint or memory check at which it stands
   bool m_in_single_step = false;
 
   u64 m_config_callback = 0;

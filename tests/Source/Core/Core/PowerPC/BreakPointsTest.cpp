@@ -76,6 +76,23 @@ TEST_F(Breakpoints, LetTheInstructionExecuteBeforeAnInterrupt)
   guest.state.pending_exceptions = 0;
 }
 
+TEST_F(Breakpoints, DoNotStopWhoHasSteppedOntoThem)
+{
+  guest.Load({
+      0x38630001,  // addi r3, r3, 1
+      0x38630001,  // addi r3, r3, 1
+      0x4BFFFFF8,  // b -8
+  });
+  breakpoints.Add(CODE);
+  breakpoints.Add(CODE + 4);
+  guest.Run();
+  guest.system.GetCPU().Step();
+  EXPECT_EQ(guest.state.pc, CODE + 4);
+  guest.Run();
+  EXPECT_EQ(guest.state.pc, CODE);
+  EXPECT_EQ(guest.state.gpr[3], 2u);
+}
+
 TEST_F(Breakpoints, AreOneForEachAddress)
 {
   breakpoints.Add(0x1000);
