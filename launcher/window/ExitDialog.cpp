@@ -30,8 +30,8 @@ std::optional<int> DrawDialog(bool online)
 
   std::optional<int> answer;
   const float width = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
-  if (Widgets::Button("Resume", width) || ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
-      ImGui::IsKeyPressed(ImGuiKey_GamepadFaceRight, false))
+  if (Widgets::Button("Resume", width) ||
+      Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))
     answer = 0;
   ImGui::SameLine();
   if (Widgets::Button("Leave", width))

@@ -221,8 +221,7 @@ void PathPicker::DrawList()
     ImGui::SameLine();
   }
   if (Widgets::Button("Cancel") ||
-      (!busy && (ImGui::IsKeyPressed(ImGuiKey_Escape, false) ||
-                 ImGui::IsKeyPressed(ImGuiKey_GamepadFaceRight, false))))
+      (!busy && (Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))))
     ImGui::CloseCurrentPopup();
 }
 

@@ -24,9 +24,9 @@ struct SectionContext
 {
   WindowState* state;
   PathPicker* picker;
-  Section section;              // set it to show another one
-  bool with_gamepad = false;    // the player's last input came from one
-  std::string gamepad_in_hand;  // its device then
+  Section section = Section::RaceControl;  // set it to show another one
+  bool with_gamepad = false;               // the player's last input came from one
+  std::string gamepad_in_hand{};           // its device then
 };
 
 // One function for each section, in a file of its name. They draw into the current window.

@@ -164,6 +164,22 @@ bool DrawOptions(const Row& row, std::span<const std::string> options, int* chos
 }
 }  // namespace
 
+void BeginScreen()
+{
+  ImGui::SetNextWindowPos({0, 0});
+  ImGui::SetNextWindowSize(ImGui::GetMainViewport()->Size);
+  ImGui::Begin("launcher", nullptr,
+               ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
+                   ImGuiWindowFlags_NoBringToFrontOnFocus | ImGuiWindowFlags_NoScrollWithMouse);
+}
+
+void DrawPanel(ImVec2 from, ImVec2 to)
+{
+  ImDrawList* const list = ImGui::GetWindowDrawList();
+  list->AddRectFilled(from, to, Color::PANEL, Px(16));
+  list->AddRect(from, to, Color::LINE, Px(16));
+}
+
 bool BeginDialog(const char* id, ImVec2 size)
 {
   const ImVec2 screen = ImGui::GetMainViewport()->Size;
@@ -187,6 +203,14 @@ void EndDialog()
 void SetGamepadInUse(bool in_use)
 {
   s_gamepad_in_use = in_use;
+}
+
+bool IsPressed(std::initializer_list<ImGuiKey> any_of, bool repeat)
+{
+  const bool with_gamepads = (ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NavEnableGamepad) != 0;
+  return std::ranges::any_of(
+      any_of, [&](ImGuiKey key)
+      { return ImGui::IsKeyPressed(key, repeat) && (with_gamepads || !ImGui::IsGamepadKey(key)); });
 }
 
 void FocusNext()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <string_view>
@@ -49,6 +50,10 @@ bool Choice(const char* id, std::string_view label, std::string_view help,
 bool TextField(const char* id, std::string_view label, std::string_view help, std::string* text,
                std::size_t longest, bool digits_only = false);
 
+/// An imgui window that fills the launcher's. End it with `ImGui::End`.
+void BeginScreen();
+/// The dark ground on which texts stand.
+void DrawPanel(ImVec2 from, ImVec2 to);
 /// A dialog in the middle of the window, `size` large; without a height it is as high as it must
 /// be. Call `EndDialog` when it is open.
 bool BeginDialog(const char* id, ImVec2 size);
@@ -60,6 +65,8 @@ void SetGamepadInUse(bool in_use);
 void FocusNext();
 /// The last control gets it.
 void FocusLast();
+/// Whether a key is pressed that isn't meant for something else: a gamepad's may be.
+bool IsPressed(std::initializer_list<ImGuiKey> any_of, bool repeat = false);
 /// Marks the last control if it has the focus. Those above do it themselves.
 void DrawFocus(ImU32 color = Color::ACCENT);
 }  // namespace Widgets
