@@ -16,9 +16,11 @@ bool DrawCheat(const BuiltinCheat& cheat, std::string_view disc_id, bool on, Mes
 {
   const bool missing = !disc_id.empty() && cheat.GetCode(disc_id).empty();
   constexpr std::string_view MISSING = "code not included";
+  std::string help(cheat.description);
+  if (missing)
+    help += " (" + std::string(MISSING) + ")";
   ImGui::PushStyleVar(ImGuiStyleVar_Alpha, missing ? ImGui::GetStyle().DisabledAlpha : 1);
-  const bool pressed = Widgets::Switch(cheat.ini_name.data(), cheat.title,
-                                       missing ? MISSING : cheat.description, on);
+  const bool pressed = Widgets::Switch(cheat.ini_name.data(), cheat.title, help, on);
   ImGui::PopStyleVar();
   if (pressed && missing && !on)
     message->Tell(std::string(cheat.title) + ": " + std::string(MISSING));

@@ -64,14 +64,14 @@ void DrawGameFiles(SectionContext* context)
   }
   if (Widgets::ActionRow("other image", "Choose a disc image...", "ISO, RVZ or WBFS", {}))
   {
-    context->picker->Open(PathPicker::Kind::DiscImage, context->with_gamepad,
-                          [&game](const auto& path) { game.ChooseImage(path); });
+    context->Pick(PathPicker::Kind::DiscImage,
+                  [&game](const auto& path) { game.ChooseImage(path); });
   }
   if (Widgets::ActionRow("folder", "Choose an extracted game folder...",
                          "One that was extracted earlier, with sys and files in it.", {}))
   {
-    context->picker->Open(PathPicker::Kind::GameFolder, context->with_gamepad,
-                          [&game](const auto& path) { game.ChooseFolder(path); });
+    context->Pick(PathPicker::Kind::GameFolder,
+                  [&game](const auto& path) { game.ChooseFolder(path); });
   }
 }
 }  // namespace Launcher

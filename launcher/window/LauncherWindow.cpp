@@ -16,7 +16,7 @@ namespace Launcher
 LauncherWindow::LauncherWindow(const Window::Options& options, WindowState* state)
     : m_window(options),
       m_state(state),
-      m_context{.state = state, .picker = &m_picker},
+      m_context{.state = state, .picker = &m_picker, .fullscreen = options.fullscreen},
       m_sections(&m_context)
 {
   if (const char* const preview = std::getenv("MORVIN_PREVIEW_OUTPUT"))

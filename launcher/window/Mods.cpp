@@ -19,8 +19,8 @@ void DrawMods(SectionContext* context)
   if (Widgets::ActionRow("add", "Add mod folder...",
                          "A folder with a texture pack or a graphics mod. It stays where it is."))
   {
-    context->picker->Open(PathPicker::Kind::ModFolder, context->with_gamepad,
-                          [&state](const auto& folder) { state.mods.Add(folder); });
+    context->Pick(PathPicker::Kind::ModFolder,
+                  [&state](const auto& folder) { state.mods.Add(folder); });
   }
   Widgets::Gap(8);
   // A change gives the list another length, so it waits for the end of the loop.

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include <SDL3/SDL_dialog.h>
+#include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_properties.h>
 #include <imgui.h>
 #include <imgui_internal.h>
@@ -73,6 +74,7 @@ void PathPicker::OpenSystemDialog()
   };
   const SDL_PropertiesID properties = SDL_CreateProperties();
   SDL_SetStringProperty(properties, SDL_PROP_FILE_DIALOG_TITLE_STRING, TITLES[std::size_t(m_kind)]);
+  SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_WINDOW_POINTER, SDL_GetKeyboardFocus());
   if (m_kind == Kind::DiscImage)
   {
     SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_FILTERS_POINTER,

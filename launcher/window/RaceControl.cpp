@@ -38,8 +38,8 @@ void DrawNextStep(SectionContext* context)
     case WindowState::NextStep::ChooseImage:
       if (Widgets::PrimaryButton("next", "Choose a disc image", "ISO, RVZ or WBFS of the game"))
       {
-        context->picker->Open(PathPicker::Kind::DiscImage, context->with_gamepad,
-                              [&state](const auto& path) { state.game.ChooseImage(path); });
+        context->Pick(PathPicker::Kind::DiscImage,
+                      [&state](const auto& path) { state.game.ChooseImage(path); });
       }
       break;
     case WindowState::NextStep::ExtractAndPlay:

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 
 #include "Common/Types.h"
 #include "launcher/window/PathPicker.h"
@@ -22,8 +23,15 @@ enum class Section : u8
 /// What the sections draw from and act on.
 struct SectionContext
 {
+  /// Lets the player choose a file or a folder.
+  void Pick(PathPicker::Kind kind, PathPicker::OnChosen on_chosen)
+  {
+    picker->Open(kind, with_gamepad || fullscreen, std::move(on_chosen));
+  }
+
   WindowState* state;
   PathPicker* picker;
+  bool fullscreen = false;                 // nothing else of the system can be seen
   Section section = Section::RaceControl;  // set it to show another one
   bool with_gamepad = false;               // the player's last input came from one
   std::string gamepad_in_hand{};           // its device then

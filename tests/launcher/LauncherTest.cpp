@@ -141,6 +141,7 @@ public:
   {
     return CountStripes(80, 110, x, y) > 300;
   }
+  bool ShowsFocus() const { return CountStripes(1, 3) > 100; }
   bool ShowsProgress() const { return CountStripes(6, 10) > 20; }
 
 private:
@@ -170,9 +171,9 @@ struct LauncherProgram : testing::Test
     return std::system(("xdotool " + commands).c_str()) == 0;
   }
   /// Without a window manager nobody else gives the window the focus.
-  static bool Press(const std::string& keys)
+  static bool Press(const std::string& keys, const std::string& title = "TOVRAX MORVIN")
   {
-    return Do("search --onlyvisible --name 'TOVRAX MORVIN' windowfocus --sync") &&
+    return Do("search --onlyvisible --name '" + title + "' windowfocus --sync") &&
            Do("key --delay 50 " + keys);
   }
   /// Holds the program again and again, so that no progress is too quick to be seen.
@@ -235,4 +236,21 @@ TEST_F(LauncherProgram, RacesWithOneClickAndTellsOfAFailure)
   ASSERT_TRUE(WaitFor([&] { return !desk.GetArguments().empty(); }));
   ASSERT_TRUE(WaitFor([&] { return program->GetExitCode() || (Press("Return"), false); }));
   EXPECT_EQ(program->GetExitCode(), 1);
+}
+
+TEST_F(LauncherProgram, AsksBeforeTheRaceIsLeft)
+{
+  const struct
+  {
+    const char* keys;
+    int exit_code;
+  } cases[] = {{"Return", 0}, {"Escape", 0}, {"Right Return", 10}};
+  for (const auto& c : cases)
+  {
+    program.emplace(std::vector<std::string>{desk.launcher / "tovrax-morvin", "--confirm-exit"});
+    ASSERT_TRUE(WaitFor([&] { return screen.ShowsFocus(); }));
+    ASSERT_TRUE(Press(c.keys, "Leave the race"));
+    ASSERT_TRUE(WaitFor([&] { return program->GetExitCode().has_value(); }));
+    EXPECT_EQ(program->GetExitCode(), c.exit_code) << c.keys;
+  }
 }
