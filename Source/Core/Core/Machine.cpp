@@ -83,10 +83,10 @@ void TakeDown(System& system, CPUCoreBase& core)
   system.GetPowerPC().GetDebugInterface().Shutdown();  // takes patches out of what is still there
   core.Shutdown();
   system.GetDVDThread().Stop();
-  system.SetIOS(nullptr);  // takes its events out of the timing
+  system.SetIOS(nullptr);          // takes its events out of the timing
+  system.GetPowerPC().Shutdown();  // no thread schedules its events from here on
   system.GetCoreTiming().ClearEventTypes();
   system.GetMMU().Shutdown();
-  system.GetPowerPC().Shutdown();
   system.GetDSP().Shutdown();
   system.GetMemory().Shutdown();
   SetState(State::Uninitialized);

@@ -24,6 +24,7 @@ PowerPCManager::~PowerPCManager() = default;
 void PowerPCManager::Init()
 {
   CoreTiming::CoreTimingManager& timing = m_system.GetCoreTiming();
+  std::lock_guard lock(m_events_mutex);
   m_invalidate_icache_event =
       timing.RegisterEvent("InvalidateICacheLine",
                            [this](Core::System& system, u64 address, s64)
@@ -38,7 +39,10 @@ void PowerPCManager::Init()
 
 void PowerPCManager::Shutdown()
 {
-  m_invalidate_icache_event = m_invalidate_compiled_event = nullptr;
+  {
+    std::lock_guard lock(m_events_mutex);
+    m_invalidate_icache_event = m_invalidate_compiled_event = nullptr;
+  }
   // In its place, since others hold references to it.
   std::destroy_at(&m_state);
   std::construct_at(&m_state);
@@ -72,9 +76,11 @@ void PowerPCManager::InvalidateCompiledInstruction(u32 address)
   RunOnCPUThread(m_invalidate_compiled_event, address);
 }
 
-/// Without a machine there is nothing to do.
-void PowerPCManager::RunOnCPUThread(CoreTiming::EventType* event, u32 address)
+/// `event` is the member itself, to be read under the lock. Without a machine there is nothing to
+/// do.
+void PowerPCManager::RunOnCPUThread(CoreTiming::EventType* const& event, u32 address)
 {
+  std::lock_guard lock(m_events_mutex);
   if (!event)
     return;
   // Also while the CPU is said to stand: it may still be about to leave its slice.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <mutex>
+
 #include "Common/Types.h"
 #include "Core/Debugger/GuestDebugInterface.h"
 #include "Core/PowerPC/BranchRecorder.h"
@@ -62,7 +64,7 @@ public:
 
 private:
   void EnterException(u32 vector, u32 return_address, u32 srr1_cause);
-  void RunOnCPUThread(CoreTiming::EventType* event, u32 address);
+  void RunOnCPUThread(CoreTiming::EventType* const& event, u32 address);
 
   PowerPCState m_state;  // first: recompiled code takes the manager's address for the state's
   BreakPoints m_breakpoints;
@@ -70,6 +72,9 @@ private:
   PPCSymbolDatabase m_symbol_database;
   GuestDebugInterface m_debug_interface;
   BranchRecorder m_branch_recorder;
+  // Guards the events, which other threads schedule while a machine comes and goes. The event
+  // timing's queue may be locked inside.
+  std::mutex m_events_mutex;
   // Null while no machine is up.
   CoreTiming::EventType* m_invalidate_icache_event = nullptr;
   CoreTiming::EventType* m_invalidate_compiled_event = nullptr;

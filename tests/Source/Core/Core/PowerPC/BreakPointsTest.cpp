@@ -299,3 +299,21 @@ TEST_F(Breakpoints, AreEditedWhileTheGuestRuns)
   EXPECT_TRUE(heard.ends_with("3000+4 forced")) << heard.substr(heard.size() - 40);
   jit.SetCore(nullptr);
 }
+
+TEST(BreakpointsBetweenMachines, MayBeEdited)
+{
+  BreakPoints& breakpoints = Core::System::GetInstance().GetPowerPC().GetBreakPoints();
+  const std::jthread editor(
+      [&](const std::stop_token& stop)
+      {
+        // Slower than the CPU thread, which has to take in each change.
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::microseconds(50)))
+          breakpoints.Toggle(0x5000);
+      });
+  for (int i = 0; i < 5; ++i)
+  {
+    DebuggedGuest guest;
+    guest.Load({LOOP});
+    guest.system.GetCPU().SetStepping(false);
+  }
+}
