@@ -12,13 +12,13 @@ namespace Launcher
 {
 namespace
 {
-void DrawPlayers(ControllerState* controllers)
+void DrawPlayers(ControllerState* controllers, const FrontendSettings& settings)
 {
   const std::vector<std::string> devices = controllers->GetDevices();
   std::vector<std::string> choices{std::string(KEYBOARD_DEVICE)};
   for (const ConnectedPad& pad : controllers->GetPads())
   {
-    if (pad.is_gamepad)
+    if (pad.is_gamepad && !(settings.steering_wheel && pad.device == settings.wheel_device))
       choices.push_back(pad.device);
   }
   // What is unplugged stays in the list while it has a player.
@@ -46,7 +46,10 @@ void DrawPlayers(ControllerState* controllers)
     if (can_leave)
       labels.push_back("Nobody");
     const std::string label = "Player " + std::to_string(player + 1);
-    if (Widgets::Choice(label.c_str(), label, {}, labels, &chosen, "Nobody"))
+    ImGui::BeginDisabled(player == 0 && settings.steering_wheel);
+    const bool changed = Widgets::Choice(label.c_str(), label, {}, labels, &chosen, "Nobody");
+    ImGui::EndDisabled();
+    if (changed)
     {
       controllers->SetDevice(player,
                              chosen == int(choices.size()) ? "" : choices[std::size_t(chosen)]);
@@ -137,7 +140,7 @@ void DrawController(SectionContext* context)
 {
   ControllerState* const controllers = &context->state->controllers;
   const FrontendSettings& settings = context->state->settings.Get();
-  DrawPlayers(controllers);
+  DrawPlayers(controllers, settings);
 
   Widgets::Heading("Buttons");
   if (Widgets::Switch("boost", "Boost on X", "Swaps the X and Y buttons.", settings.boost_on_x))

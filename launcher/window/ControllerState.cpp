@@ -59,8 +59,24 @@ std::string ControllerState::GetSpareDevice() const
 bool ControllerState::WriteProfile(const std::vector<std::string>& devices)
 {
   return m_settings->Run(
-      [&](FrontendSettings* settings, std::string* error) {
-        return GenerateControllerProfile(m_settings->GetUserDirectory(), devices, settings, error);
+      [&](FrontendSettings* settings, std::string* error)
+      {
+        const std::filesystem::path& user_directory = m_settings->GetUserDirectory();
+        if (!settings->steering_wheel)
+          return GenerateControllerProfile(user_directory, devices, settings, error);
+        // A wheel takes the first port of a profile that is there already.
+        settings->steering_wheel = false;
+        if (!GenerateControllerProfile(user_directory, devices, settings, error))
+        {
+          settings->steering_wheel = true;
+          return false;
+        }
+        FrontendSettings with_wheel = *settings;
+        with_wheel.steering_wheel = true;
+        if (!GenerateControllerProfile(user_directory, devices, &with_wheel, error))
+          return false;
+        *settings = std::move(with_wheel);
+        return true;
       });
 }
 

@@ -56,7 +56,10 @@ GameState::GameState(fs::path user_directory, fs::path launcher_folder, Message*
             return {};
           ExtractedGameCheck check = CheckGame(folder, m_progress.get());
           if (!check.IsValid())
-            check.error = folder.string() + ": " + check.error;
+          {
+            check.error = folder.string() + ": " +
+                          (m_progress->IsCancelled() ? "its check was cancelled" : check.error);
+          }
           return check;
         });
   m_image_search = std::make_unique<BackgroundTask<std::vector<DiscImage>>>(
@@ -71,6 +74,8 @@ GameState::~GameState()
 
 void GameState::Start(Work work, const char* thread, std::function<ExtractedGameCheck()> task)
 {
+  if (m_task)
+    Cancel();
   m_task.reset();  // its progress must outlive it
   m_work = work;
   m_progress = std::make_unique<ExtractionProgress>();

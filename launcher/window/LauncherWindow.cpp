@@ -191,7 +191,10 @@ std::optional<int> LauncherWindow::FollowSession(RunnerSession* session, bool cl
   {
     case RunnerSession::State::Starting:
       m_window.BeginFrame();
-      DrawLoadingScreen(m_window, GetLoadingText());
+      DrawLoadingScreen(m_window, GetLoadingText(), m_context.with_gamepad);
+      // A host may never come, and a gamepad can't close the window.
+      if (Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))
+        session->Stop();
       m_window.EndFrame();
       break;
     case RunnerSession::State::Running:

@@ -9,7 +9,7 @@
 
 namespace Launcher
 {
-void DrawLoadingScreen(const Window& window, const std::string& text)
+void DrawLoadingScreen(const Window& window, const std::string& text, bool with_gamepad)
 {
   const ImVec2 size = ImGui::GetMainViewport()->Size;
   const ImVec2 middle{size.x / 2, size.y / 2};
@@ -25,10 +25,15 @@ void DrawLoadingScreen(const Window& window, const std::string& text)
                    {middle.x + width / 2, middle.y - Px(30)});
   }
 
-  ImFont* const font = GetBoldFont();
-  const float width = font->CalcTextSizeA(Px(TextSize::LARGE), FLT_MAX, 0, text.c_str()).x;
-  list->AddText(font, Px(TextSize::LARGE), {middle.x - width / 2, middle.y + Px(6)}, Color::TEXT,
-                text.c_str());
+  const auto draw_centered = [&](const char* line, float y, ImU32 color, float size, ImFont* font)
+  {
+    const float width = font->CalcTextSizeA(Px(size), FLT_MAX, 0, line).x;
+    list->AddText(font, Px(size), {std::floor(middle.x - width / 2), middle.y + Px(y)}, color,
+                  line);
+  };
+  draw_centered(text.c_str(), 6, Color::TEXT, TextSize::LARGE, GetBoldFont());
+  draw_centered(with_gamepad ? "B cancels" : "Esc cancels", 70, Color::MUTED, TextSize::SMALL,
+                ImGui::GetFont());
 
   // A light that runs along a line.
   const float half = Px(110);

@@ -179,6 +179,10 @@ TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
   PlugIn({"Wheel", "A"}, {}, {0, 0, 1, 1});
   PlugIn({"Wheel", "A"}, {}, {0, 0, 1, -1});
   EXPECT_EQ(Load().wheel_gas, "Full Axis 3-");
+  controllers.SetDevice(1, KEYBOARD);
+  EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/Wheel", KEYBOARD));
+  EXPECT_TRUE(Load().steering_wheel);
+  controllers.SetDevice(1, "");
   controllers.SetWheel(false);
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A"));
 }
