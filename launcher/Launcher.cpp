@@ -3,7 +3,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
+#include <stdexcept>
 #include <string>
+#include <string_view>
 
 #include <SDL3/SDL.h>
 
@@ -77,9 +79,10 @@ int ShowWindow(const CommandLine& line, const fs::path& launcher_folder)
   ReplaceUnavailableBackend(&settings);
 
   const bool is_console = IsConsoleSession();
+  std::optional<VideoSystem> video;  // goes last
   // The game's check begins before the window is there.
   WindowState state({user_directory, launcher_folder}, std::move(settings), line.wayland);
-  const VideoSystem video;
+  video.emplace();
   LauncherWindow window({.title = "TOVRAX MORVIN",
                          .width = 1100,
                          .height = 700,

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include <SDL3/SDL_filesystem.h>
+
 #include "launcher/game/DefaultGame.h"
 #include "launcher/game/PatchCustomizeModule.h"
 
@@ -27,7 +29,7 @@ ExtractedGameCheck CheckGame(const fs::path& folder, ExtractionProgress* progres
     }
     return check;
   }
-  catch (const fs::filesystem_error& error)
+  catch (const std::exception& error)
   {
     return {std::nullopt, error.what()};
   }
@@ -41,6 +43,9 @@ std::vector<fs::path> GetImageFolders(const fs::path& user_directory,
                                 user_directory / "games"};
   if (const char* const home = std::getenv("HOME"))
     folders.push_back(fs::path(home) / "Downloads");
+  // It may have a name in the player's language.
+  if (const char* const downloads = SDL_GetUserFolder(SDL_FOLDER_DOWNLOADS))
+    folders.emplace_back(downloads);
   return folders;
 }
 }  // namespace

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include <SDL3/SDL_dialog.h>
+#include <SDL3/SDL_filesystem.h>
 #include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_properties.h>
 #include <imgui.h>
@@ -33,10 +34,15 @@ bool IsImageName(const fs::path& path)
   return extension == ".iso" || extension == ".rvz" || extension == ".wbfs";
 }
 
-fs::path GetHome()
+/// The player's downloads, or the home folder.
+fs::path GetFirstFolder()
 {
-  const char* const home = std::getenv("HOME");
-  return home ? home : "/";
+  if (const char* const downloads = SDL_GetUserFolder(SDL_FOLDER_DOWNLOADS))
+    return fs::path(downloads).parent_path();  // without the stroke at its end
+  const char* const variable = std::getenv("HOME");
+  const fs::path home = variable ? variable : "/";
+  std::error_code unreadable;
+  return fs::is_directory(home / "Downloads", unreadable) ? home / "Downloads" : home;
 }
 }  // namespace
 
@@ -106,16 +112,7 @@ void PathPicker::TakeAnswer()
 
 void PathPicker::OpenList()
 {
-  std::error_code unreadable;
-  if (m_folder.empty())
-  {
-    const fs::path downloads = GetHome() / "Downloads";
-    GoTo(fs::is_directory(downloads, unreadable) ? downloads : GetHome());
-  }
-  else
-  {
-    GoTo(m_folder);
-  }
+  GoTo(m_folder.empty() ? GetFirstFolder() : m_folder);
   m_list_opens = true;
 }
 
@@ -223,7 +220,7 @@ void PathPicker::DrawList()
     ImGui::SameLine();
   }
   if (Widgets::Button("Cancel") ||
-      (!busy && (Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))))
+      (!busy && Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight})))
     ImGui::CloseCurrentPopup();
 }
 

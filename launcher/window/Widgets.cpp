@@ -465,5 +465,4 @@ bool TextField(const char* id, std::string_view label, std::string_view help, st
   ImGui::Dummy({0, 0});
   return finished;
 }
-
 }  // namespace Launcher::Widgets

@@ -19,7 +19,7 @@ struct PlayersDesk
     setenv("HOME", home.c_str(), 1);
 
     // Nothing of the desktop on which the test runs.
-    for (const char* name : {"WAYLAND_DISPLAY", "SteamDeck", "GDK_SCALE",
+    for (const char* name : {"XDG_CONFIG_HOME", "WAYLAND_DISPLAY", "SteamDeck", "GDK_SCALE",
                              "GAMESCOPE_WAYLAND_DISPLAY", "SDL_VIDEO_DRIVER"})
       unsetenv(name);
     setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/none", 1);  // without one, a new bus is started
