@@ -68,14 +68,12 @@ void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
       controllers->CancelDetection();
     return;
   }
-  const std::string shown =
-      settings.z_button.empty() ? "Shoulder buttons, Back" : settings.z_button;
+  const bool is_default = settings.z_button.empty();
   if (Widgets::ActionRow("z", "Z button", "Select this, then press a button of your gamepad.",
-                         shown, Color::ACCENT))
+                         is_default ? "Shoulder buttons, Back" : settings.z_button, Color::ACCENT,
+                         is_default ? 0 : Widgets::CROSS_ROOM))
     controllers->StartZDetection(now);
-  if (!settings.z_button.empty() &&
-      Widgets::ActionRow("z reset", "Reset the Z button", {},
-                         controllers->GetName(settings.z_button_device)))
+  if (!is_default && Widgets::Cross("z default", "Back to the default"))
     controllers->ResetZButton();
 }
 

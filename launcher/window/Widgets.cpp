@@ -349,12 +349,12 @@ bool Button(const char* label, float width)
 }
 
 bool ActionRow(const char* id, std::string_view label, std::string_view help,
-               std::string_view value, ImU32 value_color)
+               std::string_view value, ImU32 value_color, float room)
 {
   const float arrow = Px(20);
   const float most = ImGui::GetContentRegionAvail().x * 0.5f;
   const float width = std::min(Measure(value, TextSize::BODY).x + 1, most) + arrow;
-  const Row row(label, help, width);
+  const Row row(label, help, width, Px(room));
   const bool pressed = row.MakeButton(id);
   row.DrawTexts(label, help);
   const float top = std::floor(row.value.GetCenter().y - Px(TextSize::BODY) / 2);
@@ -362,6 +362,18 @@ bool ActionRow(const char* id, std::string_view label, std::string_view help,
               value_color);
   DrawArrow({row.value.Max.x - Px(5), row.value.GetCenter().y}, Color::MUTED, false);
   return pressed;
+}
+
+void UnavailableRow(const char* id, std::string_view label, std::string_view help,
+                    std::string_view reason)
+{
+  const Row row(label, help, Measure(reason, TextSize::SMALL).x + 1);
+  row.MakeButton(id);
+  ImGui::PushStyleVar(ImGuiStyleVar_Alpha, ImGui::GetStyle().DisabledAlpha);
+  row.DrawTexts(label, help);
+  const float top = std::floor(row.value.GetCenter().y - Px(TextSize::SMALL) / 2);
+  ClippedText({{row.value.Min.x, top}, row.value.Max}, reason, Color::TEXT, TextSize::SMALL);
+  ImGui::PopStyleVar();
 }
 
 bool Switch(const char* id, std::string_view label, std::string_view help, bool on, float room)

@@ -33,10 +33,14 @@ bool ProgressCard(const char* id, std::string_view text, float part, std::string
 bool Button(const char* label, float width = 0);
 
 /// A line with something to do on the whole of it. Returns true when it is pressed; `value` stands
-/// at its right end.
+/// at its right end. `room` stays free beside it, for a `Cross`.
 bool ActionRow(const char* id, std::string_view label, std::string_view help,
-               std::string_view value = {}, ImU32 value_color = Color::MUTED);
-/// Returns true when the player switches it. `room` stays free at its right, for a `Cross`.
+               std::string_view value = {}, ImU32 value_color = Color::MUTED, float room = 0);
+/// A grey line that does nothing, with the reason at its right end. It takes the focus, so that
+/// someone without a mouse can read on.
+void UnavailableRow(const char* id, std::string_view label, std::string_view help,
+                    std::string_view reason);
+/// Returns true when the player switches it.
 bool Switch(const char* id, std::string_view label, std::string_view help, bool on, float room = 0);
 constexpr float CROSS_ROOM = 54;
 /// A small button behind the last control.
