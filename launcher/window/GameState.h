@@ -50,6 +50,8 @@ public:
   void Extract();
 
   Work GetWork() const { return m_task ? m_work : Work::None; }
+  /// Disc images are looked for.
+  bool IsSearching() const { return m_image_search != nullptr; }
   ExtractionProgress::State GetProgress() const { return m_progress->Get(); }
   void Cancel() { m_progress->Cancel(); }
 

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ranges>
 
 #include <SDL3/SDL.h>
 #include <imgui.h>
@@ -97,26 +98,32 @@ void LauncherWindow::TakeGamepad(u32 joystick)
   }
 }
 
-int LauncherWindow::GetPatience() const
+bool LauncherWindow::IsMoving() const
 {
-  constexpr int NEXT_FRAME = 16;
-  constexpr int AT_REST = 250;
-  constexpr int FRAMES_AT_START = 60;  // while disc images are looked for
-  if (!m_preview.empty() || m_frames < 2)
-    return 0;
-  if (m_hidden || m_failure)
-    return AT_REST;
-  // A gamepad that is held in one direction sends no events.
-  const bool moving = m_frames < FRAMES_AT_START || m_state->GetSession() ||
-                      m_context.with_gamepad || m_state->controllers.IsDetecting() ||
-                      m_state->game.GetWork() != GameState::Work::None;
-  return moving ? NEXT_FRAME : AT_REST;
+  const auto is_held = [](const ConnectedPad& pad)
+  {
+    const auto is_off_center = [](float axis) { return std::abs(axis) > 0.3f; };
+    return pad.is_gamepad && (!pad.held.empty() ||
+                              std::ranges::any_of(pad.axes | std::views::take(2), is_off_center));
+  };
+  // A gamepad that is held in one direction sends no events, and a text's cursor blinks.
+  return m_frames < 3 || !m_preview.empty() ||
+         std::ranges::any_of(m_state->controllers.GetPads(), is_held) ||
+         ImGui::GetIO().WantTextInput || m_state->controllers.IsDetecting() ||
+         m_state->game.IsSearching() || m_state->game.GetWork() != GameState::Work::None ||
+         (m_state->GetSession() && !m_hidden && !m_failure);
 }
 
 std::optional<int> LauncherWindow::Turn()
 {
+  constexpr int NEXT_FRAME = 16;
+  constexpr int AT_REST = 250;
+  const bool moving = IsMoving();
+  const int patience = m_frames < 3 ? 0 : moving ? NEXT_FRAME : AT_REST;
   const bool close =
-      !m_window.HandleEvents(GetPatience(), [this](const SDL_Event& event) { NoteInput(event); });
+      !m_window.HandleEvents(patience, [this](const SDL_Event& event) { NoteInput(event); });
+  if (!moving && !m_hidden && m_window.IsAtRest())
+    return std::nullopt;
   // Looking for gamepads takes a while, which the first frame doesn't wait for.
   if (m_frames == 1 && !m_gamepads_open)
     OpenGamepads();

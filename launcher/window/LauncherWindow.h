@@ -26,7 +26,8 @@ public:
   Section GetSection() const { return m_context.section; }
 
 private:
-  int GetPatience() const;
+  /// Whether the picture changes without an event.
+  bool IsMoving() const;
   void NoteInput(const SDL_Event& event);
   void TakeGamepad(u32 joystick);
   void OpenGamepads();

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include <SDL3/SDL_dialog.h>
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_filesystem.h>
 #include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_properties.h>
@@ -77,6 +78,8 @@ void PathPicker::OpenSystemDialog()
     (*answer)->failed = !files;
     if (files && *files)
       (*answer)->path = *files;
+    SDL_Event wake{.type = SDL_EVENT_USER};  // the window may be at rest
+    SDL_PushEvent(&wake);
   };
   const SDL_PropertiesID properties = SDL_CreateProperties();
   SDL_SetStringProperty(properties, SDL_PROP_FILE_DIALOG_TITLE_STRING, TITLES[std::size_t(m_kind)]);

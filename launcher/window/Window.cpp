@@ -19,8 +19,9 @@ namespace Launcher
 {
 namespace
 {
-/// What imgui needs after an event until nothing changes any more.
-constexpr int FRAMES_AFTER_EVENT = 3;
+/// Until nothing changes any more after an event, such as a tooltip that takes a moment to appear.
+constexpr int FRAMES_AFTER_EVENT = 60;
+constexpr int MILLISECONDS_BETWEEN = 8;
 /// The largest width at which the logo is shown, before the display's scale.
 constexpr float LOGO_WIDTH = 300;
 
@@ -110,7 +111,7 @@ bool Window::HandleEvents(int milliseconds, const std::function<void(const SDL_E
   if (m_frames_due > 0)
   {
     --m_frames_due;
-    milliseconds = 0;
+    milliseconds = std::min(milliseconds, MILLISECONDS_BETWEEN);
   }
   bool open = true;
   SDL_Event event;

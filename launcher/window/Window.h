@@ -44,6 +44,9 @@ public:
   /// window. `on_event` sees each event too.
   bool HandleEvents(int milliseconds, const std::function<void(const SDL_Event&)>& on_event = {});
 
+  /// Nothing has happened for a while, so that the last frame still holds.
+  bool IsAtRest() const { return m_frames_due == 0; }
+
   void BeginFrame();
   /// Shows the frame. It is saved to `picture` first, unless that is empty; false when that fails.
   bool EndFrame(const std::string& picture = {});
@@ -70,6 +73,6 @@ private:
   SDL_Texture* m_logo = nullptr;
   float m_logo_shape = 0;  // height for a width of 1
   float m_zoom = 0;
-  int m_frames_due = 0;  // until the last event has had its effect
+  int m_frames_due = 0;  // until the last event has had all its effects
 };
 }  // namespace Launcher
