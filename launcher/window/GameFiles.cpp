@@ -18,10 +18,7 @@ void DrawWork(GameState* game)
   }
   if (Widgets::ProgressCard(
           "next", progress.text.empty() ? "Checking game files..." : progress.text, part, amount))
-  {
     game->Cancel();
-    Widgets::FocusNext();  // the button to cancel goes
-  }
 }
 
 void DrawGameFiles(SectionContext* context)

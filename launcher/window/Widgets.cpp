@@ -318,6 +318,7 @@ bool ProgressCard(const char* id, std::string_view text, float part, std::string
       Px(CARD_HEIGHT)};
   ImGui::InvisibleButton(id, size, ImGuiButtonFlags_EnableNav);
   HandleFocus();
+  const ImGuiID card = ImGui::GetItemID();
   const ImRect area(ImGui::GetItemRectMin(), ImGui::GetItemRectMax());
   ImDrawList* const list = ImGui::GetWindowDrawList();
   list->AddRectFilled(area.Min, area.Max, Color::ROW, ImGui::GetStyle().FrameRounding);
@@ -338,6 +339,9 @@ bool ProgressCard(const char* id, std::string_view text, float part, std::string
   ImGui::SameLine();
   const bool cancelled = ImGui::Button("Cancel", {cancel_width, size.y});
   DrawFocus();
+  // The card's place is taken by the button that began the work.
+  if (cancelled)
+    ImGui::SetFocusID(card, ImGui::GetCurrentWindow());
   return cancelled;
 }
 
