@@ -5,6 +5,7 @@
 
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>
+#include <imgui.h>
 
 #include "PlayersDesk.h"
 
@@ -37,6 +38,8 @@ struct Launchers : testing::Test
     window = std::make_unique<LauncherWindow>(
         Window::Options{"Test", 1100, 700, 640, 480, false, false, 0.8f, desk.launcher / "Assets"},
         state.get());
+    // On a busy machine the few frames of a press can last long enough to count as a held button.
+    ImGui::GetIO().KeyRepeatDelay = 1000;
     Turn(3);
   }
 
@@ -91,9 +94,8 @@ TEST_F(Launchers, AreDrivenByAGamepadAlone)
 
   // Along the list of sections to the one whose second option is the fullscreen mode.
   Press(SDL_GAMEPAD_BUTTON_DPAD_LEFT);
-  for (const Section section :
-       {Section::Display, Section::Controller, Section::Mods, Section::Cheats, Section::Online,
-        Section::GameFiles})
+  for (const Section section : {Section::Display, Section::Controller, Section::Mods,
+                                Section::Cheats, Section::Online, Section::GameFiles})
   {
     Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
     EXPECT_EQ(window->GetSection(), section);
