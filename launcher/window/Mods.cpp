@@ -1,4 +1,7 @@
+#include <utility>
+
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include "launcher/window/Sections.h"
 #include "launcher/window/Widgets.h"
@@ -22,6 +25,7 @@ void DrawMods(SectionContext* context)
     context->Pick(PathPicker::Kind::ModFolder,
                   [&state](const auto& folder) { state.mods.Add(folder); });
   }
+  ImGuiID above = ImGui::GetItemID(), above_last = above;
   Widgets::Gap(8);
   // A change gives the list another length, so it waits for the end of the loop.
   std::size_t switched = state.mods.Get().size(), removed = switched;
@@ -36,6 +40,7 @@ void DrawMods(SectionContext* context)
     if (Widgets::Switch("mod", mod.path.filename().string(), kind, mod.enabled,
                         Widgets::CROSS_ROOM))
       switched = i;
+    above_last = std::exchange(above, ImGui::GetItemID());
     if (Widgets::Cross("remove", "Remove from the list. The folder stays."))
       removed = i;
     ImGui::PopID();
@@ -43,6 +48,11 @@ void DrawMods(SectionContext* context)
   if (switched < state.mods.Get().size())
     state.mods.Switch(switched, !state.mods.Get()[switched].enabled);
   else if (removed < state.mods.Get().size())
+  {
     state.mods.Remove(removed);
+    // The focus stays where it is, which the next mod moves to. Behind the last one there is none.
+    if (removed == state.mods.Get().size() && !ImGui::IsMouseReleased(ImGuiMouseButton_Left))
+      ImGui::SetFocusID(above_last, ImGui::GetCurrentWindow());
+  }
 }
 }  // namespace Launcher

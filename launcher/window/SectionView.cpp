@@ -33,6 +33,20 @@ constexpr SectionEntry SECTIONS[] = {
 };
 
 constexpr float MESSAGE_HEIGHT = 50;  // two lines, at the end of the panel
+constexpr float FADE_HEIGHT = 36;
+
+/// Scrolls on when the focus has moved to a control of the current window that ends further down.
+void KeepFocusAbove(float y)
+{
+  const ImGuiContext& context = *ImGui::GetCurrentContext();
+  ImGuiWindow* const window = ImGui::GetCurrentWindow();
+  if (context.NavJustMovedToId == 0 || context.NavWindow != window)
+    return;
+  const ImRect focus = ImGui::WindowRectRelToAbs(window, window->NavRectRel[context.NavLayer]);
+  const float further = std::min(focus.Max.y - y, focus.Min.y - window->InnerRect.Min.y);
+  if (further > 0)
+    ImGui::SetScrollY(ImGui::GetScrollY() + further);
+}
 
 Section GetFirstSection()
 {
@@ -56,6 +70,12 @@ void SectionView::ShowSection(Section section)
   m_context->section = section;
   m_context->state->message.Clear();
   m_context->state->controllers.CancelDetection();
+}
+
+void SectionView::FocusSection()
+{
+  if (!ImGui::IsMouseReleased(ImGuiMouseButton_Left))
+    Widgets::FocusNext();
 }
 
 void SectionView::HandleShortcuts()
@@ -150,8 +170,7 @@ bool SectionView::DrawList(const Window& window, float x, float y, float width, 
     if (draw_entry(SECTIONS[i].title, chosen))
     {
       ShowSection(Section(i));
-      if (!ImGui::IsMouseReleased(ImGuiMouseButton_Left))
-        Widgets::FocusNext();
+      FocusSection();
     }
     if (chosen && std::exchange(m_focus_list, false))
       Widgets::FocusLast();
@@ -196,11 +215,18 @@ void SectionView::DrawPanel(float x, float y, float width, float height)
   ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {edge, edge});
   ImGui::BeginChild(entry.key, {width - 2 * (padding - edge), foot - top},
                     ImGuiChildFlags_NavFlattened | ImGuiChildFlags_AlwaysUseWindowPadding);
+  const Section shown = m_context->section;
   entry.draw(m_context);
+  if (const Section linked = std::exchange(m_context->section, shown); linked != shown)
+  {
+    ShowSection(linked);
+    FocusSection();
+  }
+  KeepFocusAbove(foot - Px(FADE_HEIGHT));
   if (const float below = ImGui::GetScrollMaxY() - ImGui::GetScrollY(); below > 0)
   {
     // What goes on fades out.
-    const float fade = std::min(below, Px(36));
+    const float fade = std::min(below, Px(FADE_HEIGHT));
     constexpr ImU32 CLEAR = Color::PANEL & ~IM_COL32_A_MASK;
     ImGui::GetWindowDrawList()->AddRectFilledMultiColor({x + 1, foot - fade}, {x + width - 1, foot},
                                                         CLEAR, CLEAR, Color::PANEL, Color::PANEL);

@@ -17,6 +17,8 @@ public:
 
 private:
   void ShowSection(Section section);
+  /// Unless the player came with the mouse.
+  void FocusSection();
   void HandleShortcuts();
   /// Left and right between the list and the section.
   void StepAside();

@@ -8,6 +8,7 @@
 #include <imgui.h>
 
 #include "PlayersDesk.h"
+#include "launcher/game/SmallGame.h"
 
 using namespace Launcher;
 using testing::HasSubstr;
@@ -123,4 +124,37 @@ TEST_F(Launchers, AreDrivenByAGamepadAlone)
   ASSERT_TRUE(TurnUntil([&] { return exit_code.has_value(); }));
   EXPECT_EQ(exit_code, 0);
   EXPECT_THAT(desk.GetArguments(), HasSubstr("--controller\nSDL/0/Test pad\n"));
+}
+
+TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
+{
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  for (const char* name : {"A", "B"})
+    desk.folder.Write(std::string("mods/") + name + "/tex1_1.png", "");
+  Open();
+  PlugInGamepad();
+  ASSERT_TRUE(TurnUntil([&] { return state->GetNextStep() == WindowState::NextStep::Race; }));
+
+  // From the large button to the way to the display options, then to the second of them.
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_EQ(window->GetSection(), Section::Display);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_TRUE(LoadFrontendSettings(desk.user, false).fullscreen);
+
+  // The last mod goes, and the one above it can be switched.
+  state->mods.Add(desk.folder / "mods/A");
+  state->mods.Add(desk.folder / "mods/B");
+  Press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
+  Press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
+  ASSERT_EQ(window->GetSection(), Section::Mods);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_EQ(state->mods.Get().size(), 1u);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_FALSE(state->mods.Get()[0].enabled);
 }
