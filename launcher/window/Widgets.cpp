@@ -134,8 +134,11 @@ bool DrawOptions(const Row& row, std::span<const std::string> options, int* chos
   float width = row.value.GetWidth() + Px(24);
   for (const std::string& option : options)
     width = std::max(width, Measure(option, TextSize::BODY).x + Px(48));
+  const float full_height = float(options.size()) * line + 2 * padding;
+  const float height = std::min(full_height, screen.y - 2 * margin);
+  if (height < full_height)
+    width += ImGui::GetStyle().ScrollbarSize;
   width = std::min(width, screen.x - 2 * margin);
-  const float height = std::min(float(options.size()) * line + 2 * padding, screen.y - 2 * margin);
   ImGui::SetNextWindowPos({std::max(row.area.Max.x - width, margin),
                            std::min(row.area.Max.y + Px(4), screen.y - margin - height)});
   ImGui::SetNextWindowSize({width, height});
@@ -417,7 +420,11 @@ bool Cross(const char* id, const char* tooltip)
   list->AddLine({center.x - half, center.y + half}, {center.x + half, center.y - half}, color,
                 Px(1.5f));
   if (hovered || ImGui::IsItemFocused())
+  {
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {Px(12), Px(8)});
     ImGui::SetItemTooltip("%s", tooltip);
+    ImGui::PopStyleVar();
+  }
   return pressed;
 }
 
