@@ -105,18 +105,30 @@ void ControllerState::ResetProfile()
     m_message->Tell("The controls are set up anew.");
 }
 
-bool ControllerState::PrepareRace(std::string_view starting_device)
+std::vector<std::string> ControllerState::GetRaceDevices(std::string_view starting_device) const
 {
   std::vector<std::string> devices = GetDevices();
   if (!starting_device.empty() && devices[0] == KEYBOARD_DEVICE &&
       std::ranges::count(devices, starting_device) == 0)
     devices[0] = starting_device;
+  return devices;
+}
+
+bool ControllerState::PrepareRace(std::string_view starting_device)
+{
+  const std::vector<std::string> devices = GetRaceDevices(starting_device);
   const std::filesystem::path& user_directory = m_settings->GetUserDirectory();
   return m_settings->Run(
       [&](FrontendSettings* settings, std::string* status)
       {
-        if (EnsureControllerProfile(user_directory, devices, settings, status))
+        FrontendSettings changed = *settings;
+        // Another device took the place of a wheel that isn't plugged in.
+        changed.steering_wheel &= std::ranges::count(devices, settings->wheel_device) != 0;
+        if (EnsureControllerProfile(user_directory, devices, &changed, status))
+        {
+          *settings = std::move(changed);
           return true;
+        }
         if (std::filesystem::exists(GetProfilePath(user_directory)) &&
             ReadProfileDevices(user_directory).empty())
           *status += ". Set the controls up anew in CONTROLLER.";

@@ -52,7 +52,9 @@ public:
   void SetBoostOnX(bool boost_on_x);
   /// Writes the profile anew.
   void ResetProfile();
-  /// Before a race. A gamepad that starts it without having a player takes the keyboard's place.
+  /// Those of a race. A gamepad that starts it without having a player takes the keyboard's place.
+  std::vector<std::string> GetRaceDevices(std::string_view starting_device) const;
+  /// Writes the profile for them.
   bool PrepareRace(std::string_view starting_device);
 
   // The Z button: whichever gamepad has its input pressed first.

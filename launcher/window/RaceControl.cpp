@@ -85,9 +85,9 @@ void DrawStartPoint(WindowState* state)
   }
 }
 
-std::string GetControllerText(const ControllerState& controllers)
+std::string GetControllerText(const ControllerState& controllers, std::string_view starting_device)
 {
-  const std::vector<std::string> devices = controllers.GetDevices();
+  const std::vector<std::string> devices = controllers.GetRaceDevices(starting_device);
   if (devices.size() > 1)
     return std::to_string(devices.size()) + " players";
   return controllers.GetName(devices[0]) +
@@ -116,14 +116,17 @@ void DrawRaceControl(SectionContext* context)
       context->section = section;
   };
   const FrontendSettings& settings = state.settings.Get();
-  link("Controller", GetControllerText(state.controllers), Section::Controller);
+  link("Controller", GetControllerText(state.controllers, context->gamepad_in_hand),
+       Section::Controller);
   link("Display", settings.resolution + (settings.fullscreen ? ", fullscreen" : ", window"),
        Section::Display);
   link("Play online", settings.nickname, Section::Online);
   const float room = ImGui::GetContentRegionAvail().x * 0.5f;
+  const std::filesystem::path& image = state.game.GetImage();
   link("Game files",
        state.game.GetGame() ? Widgets::ShortenPath(state.game.GetGame()->root, room, TextSize::BODY)
-                            : "none yet",
+       : image.empty()      ? "none yet"
+                            : GetName(image),
        Section::GameFiles);
 }
 }  // namespace Launcher

@@ -45,6 +45,14 @@ void WindowState::StartSession(SessionMode mode, std::string_view starting_devic
   const ExtractedGame* const ready = game.GetGame();
   if (!ready || m_session)
     return;
+  std::error_code unreadable;
+  if (!std::filesystem::is_regular_file(ready->dol_path, unreadable))
+  {
+    message.Fail(
+        "The game has gone from " + ready->root.string() +
+        ". Connect the disk that it is on, or extract it again in GAME FILES & DISC IMAGE.");
+    return;
+  }
   if (!controllers.PrepareRace(starting_device))
     return;
   settings.Run(

@@ -129,6 +129,19 @@ TEST_F(WindowStates, StayUsableWithoutTheRunner)
   EXPECT_EQ(state->GetNextStep(), WindowState::NextStep::Race);
 }
 
+TEST_F(WindowStates, WaitForAGameThatWasUnplugged)
+{
+  OpenWithGame();
+  const fs::path game = state->game.GetGame()->root;
+  fs::rename(game, desk.folder / "unplugged");
+  state->StartSession(SessionMode::Solo);
+  EXPECT_FALSE(state->GetSession());
+  EXPECT_THAT(state->message.text, HasSubstr("The game has gone from " + game.string()));
+  fs::rename(desk.folder / "unplugged", game);
+  state->StartSession(SessionMode::Solo);
+  EXPECT_TRUE(state->GetSession()) << state->message.text;
+}
+
 TEST_F(WindowStates, GiveEachPlayerADevice)
 {
   Open();
@@ -185,6 +198,11 @@ TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
   controllers.SetDevice(1, "");
   controllers.SetWheel(false);
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A"));
+
+  controllers.SetWheel(true);
+  PlugIn({"A"});
+  EXPECT_TRUE(controllers.PrepareRace(""));
+  EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A")) << "the wheel is unplugged";
 }
 
 TEST_F(WindowStates, ChangeTheListOfMods)
