@@ -67,6 +67,12 @@ std::unique_ptr<RunnerSession> RunnerSession::Start(const fs::path& runner,
     return nullptr;
   }
 
+  if ((fs::status(runner, failure).permissions() & fs::perms::owner_exec) == fs::perms::none)
+  {
+    *error = "can't start " + runner.string() + ": make that file executable first";
+    return nullptr;
+  }
+
   std::unique_ptr<RunnerSession> session(new RunnerSession);
   session->m_mode = request.mode;
   session->m_log = user_directory / "Logs/Vantorel.log";

@@ -63,7 +63,7 @@ void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
   if (controllers->IsDetectingZ())
   {
     if (Widgets::ActionRow("z", "Z button",
-                           "Press the button or trigger that shall be Z. Esc cancels.",
+                           "Press the button or trigger for Z, or wait to keep the old one.",
                            "Waiting...", Color::ACCENT))
       controllers->CancelDetection();
     return;
@@ -78,12 +78,12 @@ void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
 }
 
 void DrawAxis(ControllerState* controllers, const FrontendSettings& settings,
-              ControllerState::Axis axis, const char* label, const char* move)
+              ControllerState::Axis axis, const char* label, const char* help)
 {
   const ConnectedPad* const wheel = controllers->GetWheel();
   const bool detecting = controllers->IsDetecting(axis);
-  if (Widgets::ActionRow(label, label, detecting ? move : "",
-                         detecting ? "Waiting..." : settings.*axis, Color::ACCENT))
+  if (Widgets::ActionRow(label, label, help, detecting ? "Waiting..." : settings.*axis,
+                         Color::ACCENT))
   {
     if (detecting)
       controllers->CancelDetection();
@@ -123,9 +123,11 @@ void DrawWheel(ControllerState* controllers, const FrontendSettings& settings)
     controllers->SetWheelDevice(devices[std::size_t(chosen)]);
   ImGui::BeginDisabled(!controllers->GetWheel());
   DrawAxis(controllers, settings, &FrontendSettings::wheel_steering, "Steering",
-           "Turn the wheel to the right.");
-  DrawAxis(controllers, settings, &FrontendSettings::wheel_gas, "Accelerate", "Press the pedal.");
-  DrawAxis(controllers, settings, &FrontendSettings::wheel_brake, "Brake", "Press the pedal.");
+           "Select this, then turn the wheel to the right.");
+  DrawAxis(controllers, settings, &FrontendSettings::wheel_gas, "Accelerate",
+           "Select this, then press the pedal.");
+  DrawAxis(controllers, settings, &FrontendSettings::wheel_brake, "Brake",
+           "Select this, then press the pedal.");
   ImGui::EndDisabled();
   if (Widgets::Switch("force", "Reverse the force feedback",
                       "If the wheel pulls away from the middle instead of towards it.",
@@ -145,7 +147,7 @@ void DrawController(SectionContext* context)
     controllers->SetBoostOnX(!settings.boost_on_x);
   DrawZButton(controllers, settings);
   if (Widgets::ActionRow("reset", "Set the controls up anew",
-                         "Writes a fresh GCPadNew.ini. One that you made by hand is kept as "
+                         "Back to the standard buttons. A GCPadNew.ini of your own is kept as "
                          "GCPadNew.ini.bak."))
     controllers->ResetProfile();
 

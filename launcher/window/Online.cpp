@@ -17,7 +17,12 @@ void DrawOnline(SectionContext* context)
   std::string text = settings.Get().nickname;
   if (Widgets::TextField("nickname", "Nickname", "What the others see, up to 30 letters.", &text,
                          30))
-    settings.Set(&FrontendSettings::nickname, TrimAscii(text));
+  {
+    if (text = TrimAscii(text); text.empty())
+      state.message.Fail("The others need a name to call you by.");
+    else
+      settings.Set(&FrontendSettings::nickname, text);
+  }
 
   Widgets::Heading("Join a race");
   text = settings.Get().address;
@@ -46,7 +51,7 @@ void DrawOnline(SectionContext* context)
     if (Common::ParseUnsigned32(text, &port, 10) && port >= 1 && port <= 65535)
       settings.Set(&FrontendSettings::port, u16(port));
     else
-      state.message.Fail("netplay port must be between 1 and 65535");
+      state.message.Fail("The UDP port is a number from 1 to 65535.");
   }
   std::vector<std::string> buffers{"auto"};
   for (int frames = 1; frames <= 20; ++frames)

@@ -150,9 +150,12 @@ void PathPicker::GoTo(const fs::path& folder)
   m_folder_is_new = true;
 }
 
-void PathPicker::Choose(const fs::path& path)
+void PathPicker::Choose(fs::path path)
 {
   ImGui::CloseCurrentPopup();
+  // Another mod is looked for beside this one, not in it.
+  if (path == m_folder)
+    m_folder = path.parent_path();
   m_on_chosen(path);
 }
 
@@ -188,8 +191,9 @@ void PathPicker::DrawEntries(float height)
       break;
     }
     if (m_entries.empty())
-      Widgets::Text(m_kind == Kind::DiscImage ? "No disc image (.iso, .rvz, .wbfs) lies here."
-                                              : "No folder lies in this one.",
+      Widgets::Text(m_kind == Kind::DiscImage
+                        ? "No disc image (.iso, .rvz, .wbfs) lies here."
+                        : "No further folder lies in this one. Is it the right one?",
                     Color::MUTED);
   }
   ImGui::PopStyleVar();

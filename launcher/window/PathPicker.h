@@ -45,7 +45,7 @@ private:
   void GoTo(const std::filesystem::path& folder);
   void DrawList();
   void DrawEntries(float height);
-  void Choose(const std::filesystem::path& path);
+  void Choose(std::filesystem::path path);
 
   Kind m_kind = Kind::DiscImage;
   OnChosen m_on_chosen;

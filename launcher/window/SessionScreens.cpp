@@ -32,8 +32,8 @@ void DrawLoadingScreen(const Window& window, const std::string& text, bool with_
                   line);
   };
   draw_centered(text.c_str(), 6, Color::TEXT, TextSize::LARGE, GetBoldFont());
-  draw_centered(with_gamepad ? "B cancels" : "Esc cancels", 70, Color::MUTED, TextSize::SMALL,
-                ImGui::GetFont());
+  draw_centered(with_gamepad ? "B closes the launcher" : "Esc closes the launcher", 70,
+                Color::MUTED, TextSize::SMALL, ImGui::GetFont());
 
   // A light that runs along a line.
   const float half = Px(110);

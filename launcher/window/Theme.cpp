@@ -60,7 +60,7 @@ void SetTheme(float zoom)
   style.PopupBorderSize = 1;
   style.ScrollbarSize = 10;
   style.ScrollbarRounding = 5;
-  style.DisabledAlpha = 0.55f;
+  style.DisabledAlpha = 0.7f;
   style.ScaleAllSizes(zoom);
   style.FontScaleDpi = zoom;
 

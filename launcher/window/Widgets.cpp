@@ -97,6 +97,14 @@ struct Row
   float text_width;
 };
 
+/// How much of a line its value may take.
+float GetValueRoom(std::string_view label, std::string_view help)
+{
+  const float room = ImGui::GetContentRegionAvail().x;
+  const float beside_label = room - Measure(label, TextSize::BODY).x - 4 * Px(ROW_PADDING);
+  return std::max(help.empty() ? beside_label : 0, room / 2);
+}
+
 /// A small angle that points down, or to the right.
 void DrawArrow(ImVec2 center, ImU32 color, bool down)
 {
@@ -359,8 +367,8 @@ bool ActionRow(const char* id, std::string_view label, std::string_view help,
                std::string_view value, ImU32 value_color, float room)
 {
   const float arrow = Px(20);
-  const float most = ImGui::GetContentRegionAvail().x * 0.5f;
-  const float width = std::min(Measure(value, TextSize::BODY).x + 1, most) + arrow;
+  const float width =
+      std::min(Measure(value, TextSize::BODY).x + 1 + arrow, GetValueRoom(label, help));
   const Row row(label, help, width, Px(room));
   const bool pressed = row.MakeButton(id);
   row.DrawTexts(label, help);
@@ -435,8 +443,8 @@ bool Choice(const char* id, std::string_view label, std::string_view help,
   if (*chosen >= 0)
     shown = options[std::size_t(*chosen)];
   const float arrow = Px(22);
-  const float most = ImGui::GetContentRegionAvail().x * 0.5f;
-  const float width = std::min(Measure(shown, TextSize::BODY).x + 1, most) + arrow;
+  const float width =
+      std::min(Measure(shown, TextSize::BODY).x + 1 + arrow, GetValueRoom(label, help));
   const Row row(label, help, width);
   if (row.MakeButton("row"))
     ImGui::OpenPopup("options");
