@@ -59,7 +59,8 @@ int ShowWindow(const CommandLine& line, const fs::path& launcher_folder)
   const FileUtil::FileLock lock(user_directory / ".launcher-lock");
   if (lock.IsTaken())
   {
-    ShowError("TOVRAX MORVIN", "The launcher is open already.");
+    ShowError("TOVRAX MORVIN",
+              "The launcher is open already, or a race that it started still runs.");
     return EXIT_FAILED;
   }
   RemoveStaleReadyFiles(user_directory);
