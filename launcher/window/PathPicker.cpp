@@ -57,6 +57,9 @@ struct PathPicker::Answer
 
 void PathPicker::Open(Kind kind, bool own_list, OnChosen on_chosen)
 {
+  // A double click opens one dialog of the system.
+  if (m_answer && !own_list)
+    return;
   m_kind = kind;
   m_on_chosen = std::move(on_chosen);
   m_answer.reset();

@@ -254,3 +254,27 @@ TEST_F(LauncherProgram, AsksBeforeTheRaceIsLeft)
     EXPECT_EQ(program->GetExitCode(), c.exit_code) << c.keys;
   }
 }
+
+TEST_F(LauncherProgram, OpensOneFileDialogForADoubleClick)
+{
+  // Stands in for the system's dialog.
+  const fs::path dialog = desk.folder.Write("bin/zenity",
+                                            "#!/bin/sh\n"
+                                            "[ \"$1\" != --version ] || exec echo 3.44.0\n"
+                                            "echo open >>\"$HOME/dialogs\"\n"
+                                            "sleep 0.5\n"
+                                            "echo closed >>\"$HOME/dialogs\"\n");
+  fs::permissions(dialog, fs::perms::owner_all);
+  const std::string path = std::getenv("PATH");
+  setenv("PATH", (dialog.parent_path().string() + ":" + path).c_str(), 1);
+  setenv("SDL_FILE_DIALOG_DRIVER", "zenity", 1);
+  Start();
+  setenv("PATH", path.c_str(), 1);
+  int x, y;
+  ASSERT_TRUE(screen.ShowsButton(&x, &y));
+  ASSERT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y) +
+                 " click --repeat 2 --delay 100 1"));
+  const fs::path dialogs = desk.home / "dialogs";
+  ASSERT_TRUE(WaitFor([&] { return fs::exists(dialogs) && ReadWholeFile(dialogs).size() > 10; }));
+  EXPECT_EQ(ReadWholeFile(dialogs), "open\nclosed\n");
+}
