@@ -30,6 +30,14 @@ constexpr float LOGO_WIDTH = 300;
   throw std::runtime_error(std::string(what) + ": " + SDL_GetError());
 }
 
+/// Some people double-click everything. The second click must not meet what the first one brought,
+/// unless it selects a word.
+bool IsSecondClick(const SDL_Event& event)
+{
+  return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && event.button.clicks % 2 == 0 &&
+         !ImGui::GetIO().WantTextInput;
+}
+
 /// The window's size in tests and for pictures, "1280x800".
 bool ReadPreviewSize(int* width, int* height)
 {
@@ -48,6 +56,10 @@ Window::Window(const Options& options) : m_options(options)
         return Pictures(LoadPicture(assets / "flash1.png"),
                         LoadPicture(assets / "XQ_TRANSPARENTLOGO.png"));
       });
+
+  // Two quick clicks on different controls are none.
+  SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, "350");
+  SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "16");
 
   const SDL_DisplayID display = SDL_GetPrimaryDisplay();
   const float scale = std::max(SDL_GetDisplayContentScale(display), 1.0f);
@@ -118,7 +130,8 @@ bool Window::HandleEvents(int milliseconds, const std::function<void(const SDL_E
   for (bool any = SDL_WaitEventTimeout(&event, milliseconds); any; any = SDL_PollEvent(&event))
   {
     m_frames_due = FRAMES_AFTER_EVENT;
-    ImGui_ImplSDL3_ProcessEvent(&event);
+    if (!IsSecondClick(event))
+      ImGui_ImplSDL3_ProcessEvent(&event);
     if (on_event)
       on_event(event);
     if (event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED)

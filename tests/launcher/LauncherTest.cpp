@@ -223,14 +223,17 @@ TEST_F(LauncherProgram, GoesFromADiscImageToTheRaceByKeyboard)
     EXPECT_TRUE(fs::exists(desk.user / file)) << file;
 }
 
-TEST_F(LauncherProgram, RacesWithOneClickAndTellsOfAFailure)
+TEST_F(LauncherProgram, RacesWithOneClickOrTwoAndTellsOfAFailure)
 {
-  WriteWholeFile(desk.home / "Downloads/race.iso", MakeSampleDisc().Build());
+  TestDisc disc = MakeSampleDisc();
+  disc.files["large.bin"] = Bytes(150 << 20);  // the second click comes during the extraction
+  WriteWholeFile(desk.home / "Downloads/race.iso", disc.Build());
   WriteWholeFile(desk.user / "runner-orders", std::string("code=3"));
   Start();
   int x, y;
   ASSERT_TRUE(screen.ShowsButton(&x, &y));
-  ASSERT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y) + " click 1"));
+  ASSERT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y) +
+                 " click --repeat 2 --delay 100 1"));
 
   // The message comes when the game has gone. The button that closes it has the focus.
   ASSERT_TRUE(WaitFor([&] { return !desk.GetArguments().empty(); }));
