@@ -122,7 +122,7 @@ std::u16string GuestArgumentReader::NextU16String(std::optional<u32> max_length)
 namespace
 {
 /// What stands between the '%' and the conversion's letter.
-struct Specification
+struct Directive
 {
   std::string flags;  // each of "-+ #0" once at most
   std::optional<u32> width;
@@ -157,7 +157,7 @@ struct Specification
   }
 };
 
-/// Reads a specification from a format's text.
+/// Reads a directive from a format's text.
 class SpecificationParser
 {
 public:
@@ -167,36 +167,36 @@ public:
   }
 
   /// Returns how long it is.
-  std::size_t Parse(Specification& spec)
+  std::size_t Parse(Directive& directive)
   {
     while (m_at < m_text.size() &&
            std::string_view("-+ #0").find(m_text[m_at]) != std::string_view::npos)
-      spec.AddFlag(m_text[m_at++]);
+      directive.AddFlag(m_text[m_at++]);
     if (Take('*'))
     {
       const s32 width = s32(m_reader.NextU32());
       if (width < 0)
-        spec.AddFlag('-');
-      spec.width = std::min(width < 0 ? 0 - u32(width) : u32(width), MAX_WIDTH);
+        directive.AddFlag('-');
+      directive.width = std::min(width < 0 ? 0 - u32(width) : u32(width), MAX_WIDTH);
     }
     else
     {
-      spec.width = ParseNumber(std::nullopt);
-      if (spec.width)
-        spec.width = std::min(*spec.width, MAX_WIDTH);
+      directive.width = ParseNumber(std::nullopt);
+      if (directive.width)
+        directive.width = std::min(*directive.width, MAX_WIDTH);
     }
     if (Take('.'))
     {
       if (Take('*'))
-        spec.precision = u32(std::max(s32(m_reader.NextU32()), 0));
+        directive.precision = u32(std::max(s32(m_reader.NextU32()), 0));
       else
-        spec.precision = ParseNumber(NO_LIMIT).value_or(0);
+        directive.precision = ParseNumber(NO_LIMIT).value_or(0);
     }
     for (const std::string_view length : {"hh", "h", "ll", "l", "L"})
     {
       if (m_text.substr(m_at).starts_with(length))
       {
-        spec.length = length;
+        directive.length = length;
         m_at += length.size();
         break;
       }
@@ -260,9 +260,10 @@ std::string ToShiftJIS(std::u16string_view text)
 }
 
 /// Nothing for a conversion that there is not.
-std::optional<std::string> Convert(char conversion, Specification spec, GuestArgumentReader& reader)
+std::optional<std::string> Convert(char conversion, Directive directive,
+                                   GuestArgumentReader& reader)
 {
-  const bool is_wide = spec.length == "l";
+  const bool is_wide = directive.length == "l";
   switch (conversion)
   {
     case 'a':
@@ -273,30 +274,31 @@ std::optional<std::string> Convert(char conversion, Specification spec, GuestArg
     case 'F':
     case 'g':
     case 'G':
-      return FormatOnHost(spec.GetText() + conversion, reader.NextDouble());
+      return FormatOnHost(directive.GetText() + conversion, reader.NextDouble());
     case 'd':
     case 'i':
-      return FormatOnHost(spec.GetText() + "lld",
-                          static_cast<long long>(NextInteger(reader, spec.length, true)));
+      return FormatOnHost(directive.GetText() + "lld",
+                          static_cast<long long>(NextInteger(reader, directive.length, true)));
     case 'o':
     case 'u':
     case 'x':
     case 'X':
-      return FormatOnHost(spec.GetText() + "ll" + conversion,
-                          static_cast<unsigned long long>(NextInteger(reader, spec.length, false)));
+      return FormatOnHost(
+          directive.GetText() + "ll" + conversion,
+          static_cast<unsigned long long>(NextInteger(reader, directive.length, false)));
     case 'p':
-      std::erase(spec.flags, '#');
-      spec.precision.reset();
-      return FormatOnHost(spec.GetText() + "x", reader.NextU32());
+      std::erase(directive.flags, '#');
+      directive.precision.reset();
+      return FormatOnHost(directive.GetText() + "x", reader.NextU32());
     case 'c':
     {
       const u32 value = reader.NextU32();
       const char16_t unit = char16_t(value);
-      return spec.Pad(is_wide ? ToShiftJIS({&unit, 1}) : std::string(1, char(value)));
+      return directive.Pad(is_wide ? ToShiftJIS({&unit, 1}) : std::string(1, char(value)));
     }
     case 's':
-      return spec.Pad(is_wide ? ToShiftJIS(reader.NextU16String(spec.precision))
-                              : reader.NextString(spec.precision));
+      return directive.Pad(is_wide ? ToShiftJIS(reader.NextU16String(directive.precision))
+                                   : reader.NextString(directive.precision));
     case 'n':
       return "";
     default:
@@ -322,15 +324,15 @@ std::string ConvertGuestPrintf(GuestArgumentReader& reader, std::string_view for
     if (format.empty())
       break;
 
-    Specification spec;
-    const std::size_t letter = 1 + SpecificationParser(reader, format.substr(1)).Parse(spec);
+    Directive directive;
+    const std::size_t letter = 1 + SpecificationParser(reader, format.substr(1)).Parse(directive);
     if (letter == format.size())
     {
       text += format;
       break;
     }
     const std::string_view source = format.substr(0, letter + 1);
-    text += Convert(format[letter], spec, reader).value_or(std::string(source));
+    text += Convert(format[letter], directive, reader).value_or(std::string(source));
     format.remove_prefix(source.size());
   }
   return text;
