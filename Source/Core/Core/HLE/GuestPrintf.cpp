@@ -158,10 +158,10 @@ struct Directive
 };
 
 /// Reads a directive from a format's text.
-class SpecificationParser
+class DirectiveParser
 {
 public:
-  SpecificationParser(GuestArgumentReader& reader, std::string_view text)
+  DirectiveParser(GuestArgumentReader& reader, std::string_view text)
       : m_reader(reader), m_text(text)
   {
   }
@@ -325,7 +325,7 @@ std::string ConvertGuestPrintf(GuestArgumentReader& reader, std::string_view for
       break;
 
     Directive directive;
-    const std::size_t letter = 1 + SpecificationParser(reader, format.substr(1)).Parse(directive);
+    const std::size_t letter = 1 + DirectiveParser(reader, format.substr(1)).Parse(directive);
     if (letter == format.size())
     {
       text += format;
