@@ -73,8 +73,12 @@ void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
                          is_default ? "Shoulder buttons, Back" : settings.z_button, Color::ACCENT,
                          is_default ? 0 : Widgets::CROSS_ROOM))
     controllers->StartZDetection(now);
+  const ImGuiID row = ImGui::GetItemID();
   if (!is_default && Widgets::Cross("z default", "Back to the default"))
+  {
     controllers->ResetZButton();
+    Widgets::PassFocusTo(row);
+  }
 }
 
 void DrawAxis(ControllerState* controllers, const FrontendSettings& settings,

@@ -1,7 +1,6 @@
 #include <utility>
 
 #include <imgui.h>
-#include <imgui_internal.h>
 
 #include "launcher/window/Sections.h"
 #include "launcher/window/Widgets.h"
@@ -51,8 +50,8 @@ void DrawMods(SectionContext* context)
   {
     state.mods.Remove(removed);
     // The focus stays where it is, which the next mod moves to. Behind the last one there is none.
-    if (removed == state.mods.Get().size() && !ImGui::IsMouseReleased(ImGuiMouseButton_Left))
-      ImGui::SetFocusID(above_last, ImGui::GetCurrentWindow());
+    if (removed == state.mods.Get().size())
+      Widgets::PassFocusTo(above_last);
   }
 }
 }  // namespace Launcher

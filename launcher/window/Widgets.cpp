@@ -240,6 +240,11 @@ void FocusLast()
   context.NavInitResult.ID = 0;
 }
 
+void PassFocusTo(ImGuiID control)
+{
+  ImGui::SetFocusID(control, ImGui::GetCurrentWindow());
+}
+
 void DrawFocus(ImU32 color)
 {
   const ImGuiContext& context = *ImGui::GetCurrentContext();
@@ -352,7 +357,7 @@ bool ProgressCard(const char* id, std::string_view text, float part, std::string
   DrawFocus();
   // The card's place is taken by the button that began the work.
   if (cancelled)
-    ImGui::SetFocusID(card, ImGui::GetCurrentWindow());
+    PassFocusTo(card);
   return cancelled;
 }
 

@@ -69,6 +69,8 @@ void SetGamepadInUse(bool in_use);
 void FocusNext();
 /// The last control gets it.
 void FocusLast();
+/// Another control of this window gets it, since the one that has it will be gone.
+void PassFocusTo(ImGuiID control);
 /// Whether a key is pressed that isn't meant for something else: a gamepad's may be.
 bool IsPressed(std::initializer_list<ImGuiKey> any_of, bool repeat = false);
 /// Marks the last control if it has the focus. Those above do it themselves.

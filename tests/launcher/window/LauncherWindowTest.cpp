@@ -144,10 +144,23 @@ TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
   Press(SDL_GAMEPAD_BUTTON_SOUTH);
   EXPECT_TRUE(LoadFrontendSettings(desk.user, false).fullscreen);
 
+  // The small button that brings the default back goes with it.
+  state->settings.Set(&FrontendSettings::z_button_device, "SDL/0/Test pad");
+  state->settings.Set(&FrontendSettings::z_button, "Trigger R");
+  Press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
+  for (int i = 0; i < 3; ++i)
+    Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_EQ(state->settings.Get().z_button, "");
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_TRUE(state->controllers.IsDetecting());
+  state->controllers.CancelDetection();
+  Turn(3);
+
   // The last mod goes, and the one above it can be switched.
   state->mods.Add(desk.folder / "mods/A");
   state->mods.Add(desk.folder / "mods/B");
-  Press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
   Press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
   ASSERT_EQ(window->GetSection(), Section::Mods);
   Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
