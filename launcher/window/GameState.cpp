@@ -5,6 +5,7 @@
 
 #include <SDL3/SDL_filesystem.h>
 
+#include "DiscIO/Volume.h"
 #include "launcher/game/DefaultGame.h"
 #include "launcher/game/PatchCustomizeModule.h"
 
@@ -128,6 +129,14 @@ bool GameState::Update()
 
 void GameState::ChooseImage(fs::path image)
 {
+  std::string error;
+  if (const auto volume = DiscIO::OpenVolume(image, &error))
+    error = CheckDiscId(volume->GetGameID());
+  if (!error.empty())
+  {
+    m_message->Fail(image.filename().string() + " can't be played: " + error);
+    return;
+  }
   m_image = std::move(image);
   m_message->Clear();
 }

@@ -44,6 +44,7 @@ public:
   const std::vector<DiscImage>& GetImages() const { return m_images; }
   /// Empty until the player chose one or one was found.
   const std::filesystem::path& GetImage() const { return m_image; }
+  /// Unless it is none of our game.
   void ChooseImage(std::filesystem::path image);
   /// Takes a folder that was extracted earlier, unless it fails its check.
   void ChooseFolder(const std::filesystem::path& folder);

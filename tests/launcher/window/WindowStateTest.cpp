@@ -103,6 +103,22 @@ TEST_F(WindowStates, KeepTheGameWhenAnotherFolderIsNone)
   EXPECT_EQ(LoadDefaultGame(desk.user), fs::canonical(european));
 }
 
+TEST_F(WindowStates, OfferNoImageOfAnotherGame)
+{
+  Open();
+  TestDisc disc = MakeSampleDisc();
+  WriteWholeFile(desk.home / "race.iso", disc.Build());
+  disc.id = "GABE01";
+  WriteWholeFile(desk.home / "other.iso", disc.Build());
+  state->game.ChooseImage(desk.home / "other.iso");
+  EXPECT_EQ(state->message.text,
+            "other.iso can't be played: expected disc ID GXQE01,GXQP01, found GABE01");
+  EXPECT_EQ(state->GetNextStep(), WindowState::NextStep::ChooseImage);
+  state->game.ChooseImage(desk.home / "race.iso");
+  EXPECT_EQ(state->message.text, "");
+  EXPECT_EQ(state->GetNextStep(), WindowState::NextStep::ExtractAndPlay);
+}
+
 TEST_F(WindowStates, LeaveNothingWhenClosedDuringAnExtraction)
 {
   TestDisc disc = MakeSampleDisc();
