@@ -164,6 +164,8 @@ private:
   bool LoadDouble(PowerPC::Instruction inst, u32 address);
   bool StoreSingle(PowerPC::Instruction inst, u32 address);
   bool StoreDouble(PowerPC::Instruction inst, u32 address);
+  void AccessAndUpdate(bool (Interpreter::*access)(PowerPC::Instruction, u32),
+                       PowerPC::Instruction inst, u32 address);
   bool LoadQuantized(PowerPC::Instruction inst, u32 address, u32 gqr, bool single);
   bool StoreQuantized(PowerPC::Instruction inst, u32 address, u32 gqr, bool single);
   void LoadStringBytes(u32 address, u32 count, u32 first_register);

@@ -45,6 +45,13 @@ bool Interpreter::StoreDouble(Instruction inst, u32 address)
   return !AccessFailed();
 }
 
+void Interpreter::AccessAndUpdate(bool (Interpreter::*access)(Instruction, u32), Instruction inst,
+                                  u32 address)
+{
+  if ((this->*access)(inst, address))
+    m_state.gpr[inst.RA] = address;
+}
+
 void Interpreter::lfs(Interpreter& cpu, Instruction inst)
 {
   cpu.LoadSingle(inst, cpu.GetDisplacedAddress(inst));
@@ -57,16 +64,12 @@ void Interpreter::lfsx(Interpreter& cpu, Instruction inst)
 
 void Interpreter::lfsu(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
-  if (cpu.LoadSingle(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::LoadSingle, inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
 void Interpreter::lfsux(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetIndexedUpdateAddress(inst);
-  if (cpu.LoadSingle(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::LoadSingle, inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
 void Interpreter::lfd(Interpreter& cpu, Instruction inst)
@@ -81,16 +84,12 @@ void Interpreter::lfdx(Interpreter& cpu, Instruction inst)
 
 void Interpreter::lfdu(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
-  if (cpu.LoadDouble(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::LoadDouble, inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
 void Interpreter::lfdux(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetIndexedUpdateAddress(inst);
-  if (cpu.LoadDouble(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::LoadDouble, inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
 void Interpreter::stfs(Interpreter& cpu, Instruction inst)
@@ -105,16 +104,12 @@ void Interpreter::stfsx(Interpreter& cpu, Instruction inst)
 
 void Interpreter::stfsu(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
-  if (cpu.StoreSingle(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::StoreSingle, inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
 void Interpreter::stfsux(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetIndexedUpdateAddress(inst);
-  if (cpu.StoreSingle(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::StoreSingle, inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
 void Interpreter::stfd(Interpreter& cpu, Instruction inst)
@@ -129,16 +124,12 @@ void Interpreter::stfdx(Interpreter& cpu, Instruction inst)
 
 void Interpreter::stfdu(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetDisplacedUpdateAddress(inst);
-  if (cpu.StoreDouble(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::StoreDouble, inst, cpu.GetDisplacedUpdateAddress(inst));
 }
 
 void Interpreter::stfdux(Interpreter& cpu, Instruction inst)
 {
-  const u32 address = cpu.GetIndexedUpdateAddress(inst);
-  if (cpu.StoreDouble(inst, address))
-    cpu.m_state.gpr[inst.RA] = address;
+  cpu.AccessAndUpdate(&Interpreter::StoreDouble, inst, cpu.GetIndexedUpdateAddress(inst));
 }
 
 void Interpreter::stfiwx(Interpreter& cpu, Instruction inst)
