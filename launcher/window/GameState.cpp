@@ -92,6 +92,7 @@ void GameState::Accept(ExtractedGameCheck check)
 {
   m_check = std::move(check);
   m_save_states.clear();
+  m_save_state.clear();
   if (m_check.IsValid())
     m_save_states = ListSaveStates(m_user_directory, m_check.game->disc_id);
 }

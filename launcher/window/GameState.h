@@ -40,6 +40,9 @@ public:
   /// Why the game that was found can't be played; empty when there is none.
   const std::string& GetProblem() const { return m_check.error; }
   const std::vector<SaveState>& GetSaveStates() const { return m_save_states; }
+  /// The one that a solo race starts from; empty: a normal start. Another game has none yet.
+  const std::filesystem::path& GetSaveState() const { return m_save_state; }
+  void ChooseSaveState(std::filesystem::path state) { m_save_state = std::move(state); }
 
   const std::vector<DiscImage>& GetImages() const { return m_images; }
   /// Empty until the player chose one or one was found.
@@ -64,6 +67,7 @@ private:
   Message* m_message;
   ExtractedGameCheck m_check;
   std::vector<SaveState> m_save_states;
+  std::filesystem::path m_save_state;
   std::vector<DiscImage> m_images;
   std::filesystem::path m_image;
 

@@ -65,13 +65,13 @@ std::string FormatTime(std::filesystem::file_time_type time)
   return text;
 }
 
-void DrawStartPoint(WindowState* state)
+void DrawStartPoint(GameState* game)
 {
   std::vector<std::string> options{"Normal start"};
   int chosen = 0;
-  for (const SaveState& save : state->game.GetSaveStates())
+  for (const SaveState& save : game->GetSaveStates())
   {
-    if (save.path == state->GetSaveState())
+    if (save.path == game->GetSaveState())
       chosen = int(options.size());
     options.push_back(save.name + " - " + FormatTime(save.time));
   }
@@ -80,8 +80,8 @@ void DrawStartPoint(WindowState* state)
   if (Widgets::Choice("start", "Start from",
                       "A save state takes you right back to where it was made.", options, &chosen))
   {
-    state->ChooseSaveState(chosen == 0 ? std::filesystem::path()
-                                       : state->game.GetSaveStates()[std::size_t(chosen) - 1].path);
+    game->ChooseSaveState(chosen == 0 ? std::filesystem::path()
+                                      : game->GetSaveStates()[std::size_t(chosen) - 1].path);
   }
 }
 
@@ -107,7 +107,7 @@ void DrawRaceControl(SectionContext* context)
                   TextSize::SMALL);
     Widgets::Gap(8);
   }
-  DrawStartPoint(&state);
+  DrawStartPoint(&state.game);
 
   // What a race starts with, each a way to its section.
   const auto link = [&](const char* label, const std::string& value, Section section)

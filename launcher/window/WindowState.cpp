@@ -61,8 +61,8 @@ void WindowState::StartSession(SessionMode mode, std::string_view starting_devic
         const std::filesystem::path& user_directory = settings.GetUserDirectory();
         if (!WriteSessionFiles(user_directory, ready->disc_id, mods.Get(), record, error))
           return false;
-        const SessionRequest request{mode, ready->dol_path,
-                                     mode == SessionMode::Solo ? m_save_state : "", m_wayland};
+        const SessionRequest request{
+            mode, ready->dol_path, mode == SessionMode::Solo ? game.GetSaveState() : "", m_wayland};
         m_session_mode = mode;
         m_session = RunnerSession::Start(m_runner, user_directory, request, *record, error);
         return m_session != nullptr;

@@ -39,10 +39,6 @@ public:
   void Update();
   NextStep GetNextStep() const;
 
-  /// The save state that a solo race starts from; empty: a normal start.
-  const std::filesystem::path& GetSaveState() const { return m_save_state; }
-  void ChooseSaveState(std::filesystem::path state) { m_save_state = std::move(state); }
-
   // `starting_device` is the gamepad whose button was pressed, if any.
   void ExtractAndPlay(std::string_view starting_device = {});
   void StartSession(SessionMode mode, std::string_view starting_device = {});
@@ -58,7 +54,6 @@ public:
 
 private:
   std::filesystem::path m_runner;
-  std::filesystem::path m_save_state;
   std::string m_extracting_device;  // the gamepad that will start the race
   std::unique_ptr<RunnerSession> m_session;
   SessionMode m_session_mode = SessionMode::Solo;

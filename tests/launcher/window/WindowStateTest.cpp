@@ -84,6 +84,7 @@ TEST_F(WindowStates, KeepTheGameWhenAnotherFolderIsNone)
 {
   OpenWithGame();
   EXPECT_EQ(state->GetNextStep(), WindowState::NextStep::Race);
+  state->game.ChooseSaveState("GXQE01.s01");
   SmallGame("GXQJ01").Write(desk.folder, "other");
   for (const auto& [folder, error] :
        {std::pair(desk.home, "missing sys/main.dol"),
@@ -94,12 +95,14 @@ TEST_F(WindowStates, KeepTheGameWhenAnotherFolderIsNone)
     FinishWork();
     EXPECT_EQ(state->message.text, error);
     EXPECT_EQ(state->game.GetGame()->disc_id, "GXQE01");
+    EXPECT_EQ(state->game.GetSaveState(), "GXQE01.s01");
   }
 
   const fs::path european = SmallGame("GXQP01").Write(desk.folder, "european");
   state->game.ChooseFolder(european);
   FinishWork();
   EXPECT_EQ(state->game.GetGame()->disc_id, "GXQP01");
+  EXPECT_EQ(state->game.GetSaveState(), "") << "it belongs to the other game";
   EXPECT_EQ(LoadDefaultGame(desk.user), fs::canonical(european));
 }
 
