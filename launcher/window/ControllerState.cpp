@@ -108,7 +108,8 @@ void ControllerState::ResetProfile()
 std::vector<std::string> ControllerState::GetRaceDevices(std::string_view starting_device) const
 {
   std::vector<std::string> devices = GetDevices();
-  if (!starting_device.empty() && devices[0] == KEYBOARD_DEVICE &&
+  // It may have been unplugged during an extraction.
+  if (IsConnected(starting_device) && devices[0] == KEYBOARD_DEVICE &&
       std::ranges::count(devices, starting_device) == 0)
     devices[0] = starting_device;
   return devices;

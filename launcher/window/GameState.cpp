@@ -118,7 +118,8 @@ bool GameState::Update()
   if (check->IsValid() || at_start)
   {
     Accept(std::move(*check));
-    return m_check.IsValid() && m_work == Work::Extracting;
+    // A cancel that came too late still says that the player doesn't want to race now.
+    return m_check.IsValid() && m_work == Work::Extracting && !m_progress->IsCancelled();
   }
   // What was there before can still be played.
   if (m_progress->IsCancelled())

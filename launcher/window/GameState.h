@@ -32,7 +32,8 @@ public:
   /// Cancels what goes on, and waits until it has cleaned up.
   ~GameState();
 
-  /// Takes over what was finished meanwhile. True once when an extraction has brought a game.
+  /// Takes over what was finished meanwhile. True once when an extraction has brought a game to
+  /// play at once.
   bool Update();
 
   /// Null until a game has passed its check.

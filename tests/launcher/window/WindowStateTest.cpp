@@ -137,6 +137,22 @@ TEST_F(WindowStates, LeaveNothingWhenClosedDuringAnExtraction)
   EXPECT_EQ(ReadFileTree(desk.home / "Downloads").size(), 1u);
 }
 
+TEST_F(WindowStates, StartNoRaceThatWasCancelledAtTheLastMoment)
+{
+  WriteWholeFile(desk.home / "race.iso", MakeSampleDisc().Build());
+  Open();
+  state->game.ChooseImage(desk.home / "race.iso");
+  state->ExtractAndPlay();
+  while (!fs::exists(desk.user / "default-game.txt"))
+    std::this_thread::yield();
+  // The extraction has ended, which the player can't see yet.
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  state->game.Cancel();
+  FinishWork();
+  EXPECT_FALSE(state->GetSession());
+  EXPECT_EQ(state->GetNextStep(), WindowState::NextStep::Race);
+}
+
 TEST_F(WindowStates, StayUsableWithoutTheRunner)
 {
   fs::remove(desk.launcher / "vantorel-run");
@@ -188,6 +204,9 @@ TEST_F(WindowStates, GiveEachPlayerADevice)
   EXPECT_THAT(Load().controllers, ElementsAre(KEYBOARD));
   EXPECT_TRUE(controllers.PrepareRace("SDL/0/B"));
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/B"));
+  controllers.SetDevice(0, KEYBOARD);
+  EXPECT_TRUE(controllers.PrepareRace("SDL/0/A"));
+  EXPECT_THAT(Load().controllers, ElementsAre(KEYBOARD)) << "it was unplugged since";
 }
 
 TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
