@@ -194,6 +194,8 @@ std::optional<int> LauncherWindow::FollowSession(RunnerSession* session, bool cl
 {
   if (close)
     session->Stop();
+  // An extraction may have started the race in the middle of a detection.
+  ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
   switch (session->Poll())
   {
     case RunnerSession::State::Starting:

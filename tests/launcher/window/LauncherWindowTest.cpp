@@ -126,6 +126,24 @@ TEST_F(Launchers, AreDrivenByAGamepadAlone)
   EXPECT_THAT(desk.GetArguments(), HasSubstr("--controller\nSDL/0/Test pad\n"));
 }
 
+TEST_F(Launchers, LetAGamepadCloseTheMessageOfAFailedRace)
+{
+  WriteWholeFile(desk.home / "race.iso", MakeSampleDisc().Build());
+  WriteWholeFile(desk.user / "runner-orders", std::string("code=3"));
+  SDL_InitSubSystem(SDL_INIT_GAMEPAD);  // the pad outlasts the race, for which the window lets go
+  Open();
+  PlugInGamepad();
+  ASSERT_TRUE(TurnUntil([&] { return state->game.GetWork() == GameState::Work::None; }));
+  state->game.ChooseImage(desk.home / "race.iso");
+  state->ExtractAndPlay();
+  // The race begins while the player chooses a button.
+  state->controllers.StartZDetection(std::chrono::steady_clock::now());
+  ASSERT_TRUE(TurnUntil([&] { return state->GetSession() != nullptr; }));
+  for (int i = 0; i < 100 && !exit_code; ++i)
+    Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_EQ(exit_code, 1);
+}
+
 TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
 {
   SmallGame().Write(desk.folder, "user/games/GXQE01");
