@@ -100,6 +100,8 @@ void LauncherWindow::TakeGamepad(u32 joystick)
 
 bool LauncherWindow::IsMoving() const
 {
+  if (m_hidden)
+    return false;
   const auto is_held = [](const ConnectedPad& pad)
   {
     const auto is_off_center = [](float axis) { return std::abs(axis) > 0.3f; };
@@ -107,11 +109,10 @@ bool LauncherWindow::IsMoving() const
                               std::ranges::any_of(pad.axes | std::views::take(2), is_off_center));
   };
   // A gamepad that is held in one direction sends no events, and a text's cursor blinks.
-  return m_frames < 3 || !m_preview.empty() ||
-         std::ranges::any_of(m_state->controllers.GetPads(), is_held) ||
+  return m_frames < 3 || !m_preview.empty() || std::ranges::any_of(ReadPads(), is_held) ||
          ImGui::GetIO().WantTextInput || m_state->controllers.IsDetecting() ||
          m_state->game.IsSearching() || m_state->game.GetWork() != GameState::Work::None ||
-         (m_state->GetSession() && !m_hidden && !m_failure);
+         (m_state->GetSession() && !m_failure);
 }
 
 std::optional<int> LauncherWindow::Turn()
