@@ -10,15 +10,16 @@ namespace Launcher
 void DrawMods(SectionContext* context)
 {
   WindowState& state = *context->state;
+  // Both first lines have one id, so that the focus stays when the game is found.
   if (!state.game.GetGame())
   {
-    if (Widgets::ActionRow("game", "Choose a game first",
+    if (Widgets::ActionRow("first", "Choose a game first",
                            "Mods belong to the game that they change."))
       context->section = Section::GameFiles;
     return;
   }
 
-  if (Widgets::ActionRow("add", "Add mod folder...",
+  if (Widgets::ActionRow("first", "Add mod folder...",
                          "A folder with a texture pack or a graphics mod. It stays where it is."))
   {
     context->Pick(PathPicker::Kind::ModFolder,

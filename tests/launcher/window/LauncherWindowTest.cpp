@@ -144,6 +144,22 @@ TEST_F(Launchers, LetAGamepadCloseTheMessageOfAFailedRace)
   EXPECT_EQ(exit_code, 1);
 }
 
+TEST_F(Launchers, KeepTheFocusWhenTheGameIsFound)
+{
+  setenv("MORVIN_PREVIEW_SECTION", "mods", 1);
+  Open();
+  unsetenv("MORVIN_PREVIEW_SECTION");
+  PlugInGamepad();
+  ASSERT_TRUE(TurnUntil([&] { return state->game.GetWork() == GameState::Work::None; }));
+  state->game.ChooseFolder(SmallGame().Write(desk.folder, "game"));
+  ASSERT_TRUE(TurnUntil([&] { return state->game.GetGame(); }));
+  Turn(3);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_TRUE(
+      ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopupId | ImGuiPopupFlags_AnyPopupLevel))
+      << "the first control adds a mod";
+}
+
 TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
 {
   SmallGame().Write(desk.folder, "user/games/GXQE01");
