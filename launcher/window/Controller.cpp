@@ -4,7 +4,6 @@
 
 #include <imgui.h>
 
-#include "launcher/controllers/ControllerProfile.h"
 #include "launcher/window/Sections.h"
 #include "launcher/window/Widgets.h"
 
@@ -15,18 +14,7 @@ namespace
 void DrawPlayers(ControllerState* controllers, const FrontendSettings& settings)
 {
   const std::vector<std::string> devices = controllers->GetDevices();
-  std::vector<std::string> choices{std::string(KEYBOARD_DEVICE)};
-  for (const ConnectedPad& pad : controllers->GetPads())
-  {
-    if (pad.is_gamepad && !(settings.steering_wheel && pad.device == settings.wheel_device))
-      choices.push_back(pad.device);
-  }
-  // What is unplugged stays in the list while it has a player.
-  for (const std::string& device : devices)
-  {
-    if (std::ranges::count(choices, device) == 0)
-      choices.push_back(device);
-  }
+  const std::vector<std::string> choices = controllers->GetDeviceChoices();
 
   const std::size_t rows = std::min(devices.size() + 1, ControllerState::PLAYERS);
   for (std::size_t player = 0; player < rows; ++player)

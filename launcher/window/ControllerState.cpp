@@ -50,6 +50,23 @@ std::vector<std::string> ControllerState::GetDevices() const
   return {spare};
 }
 
+std::vector<std::string> ControllerState::GetDeviceChoices() const
+{
+  const FrontendSettings& settings = m_settings->Get();
+  std::vector<std::string> choices{std::string(KEYBOARD_DEVICE)};
+  for (const ConnectedPad& pad : m_pads)
+  {
+    if (pad.is_gamepad && !(settings.steering_wheel && pad.device == settings.wheel_device))
+      choices.push_back(pad.device);
+  }
+  for (const std::string& device : GetDevices())
+  {
+    if (std::ranges::count(choices, device) == 0)
+      choices.push_back(device);
+  }
+  return choices;
+}
+
 std::string ControllerState::GetSpareDevice() const
 {
   const auto pad = std::ranges::find(m_pads, true, &ConnectedPad::is_gamepad);

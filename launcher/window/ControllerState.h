@@ -46,6 +46,8 @@ public:
   /// The device of each player. Someone who chose none, or whose gamepads are all unplugged, gets
   /// what is there.
   std::vector<std::string> GetDevices() const;
+  /// Those that a player can have. What is unplugged stays while it has a player.
+  std::vector<std::string> GetDeviceChoices() const;
   /// Without a device the player leaves, and those behind move up. A device that another player has
   /// is swapped.
   void SetDevice(std::size_t player, const std::string& device);

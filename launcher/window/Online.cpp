@@ -2,8 +2,6 @@
 
 #include <imgui.h>
 
-#include "Common/Text.h"
-#include "launcher/settings/TextRules.h"
 #include "launcher/window/Sections.h"
 #include "launcher/window/Widgets.h"
 
@@ -17,17 +15,12 @@ void DrawOnline(SectionContext* context)
   std::string text = settings.Get().nickname;
   if (Widgets::TextField("nickname", "Nickname", "What the others see, up to 30 letters.", &text,
                          30))
-  {
-    if (text = TrimAscii(text); text.empty())
-      state.message.Fail("The others need a name to call you by.");
-    else
-      settings.Set(&FrontendSettings::nickname, text);
-  }
+    settings.SetNickname(text);
 
   Widgets::Heading("Join a race");
   text = settings.Get().address;
   if (Widgets::TextField("address", "Room code / Host IP", "The host tells you.", &text, 253))
-    settings.Set(&FrontendSettings::address, TrimAscii(text));
+    settings.SetAddress(text);
   const bool ready = state.game.GetGame() != nullptr;
   constexpr const char* NOT_READY = "Choose a game first, in GAME FILES & DISC IMAGE.";
   ImGui::BeginDisabled(!ready);
@@ -46,13 +39,7 @@ void DrawOnline(SectionContext* context)
   Widgets::Heading("Connection");
   text = std::to_string(settings.Get().port);
   if (Widgets::TextField("port", "UDP port", "The same for all players.", &text, 5, true))
-  {
-    u32 port = 0;
-    if (Common::ParseUnsigned32(text, &port, 10) && port >= 1 && port <= 65535)
-      settings.Set(&FrontendSettings::port, u16(port));
-    else
-      state.message.Fail("The UDP port is a number from 1 to 65535.");
-  }
+    settings.SetPort(text);
   std::vector<std::string> buffers{"auto"};
   for (int frames = 1; frames <= 20; ++frames)
     buffers.push_back(std::to_string(frames));

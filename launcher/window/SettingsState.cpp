@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "Common/Text.h"
+#include "launcher/settings/TextRules.h"
+
 namespace Launcher
 {
 SettingsState::SettingsState(std::filesystem::path user_directory, FrontendSettings settings,
@@ -76,5 +79,28 @@ bool SettingsState::SetCheat(std::string_view id, bool enabled)
         if (enabled)
           settings->gecko_codes.emplace_back(id);
       });
+}
+
+bool SettingsState::SetNickname(std::string_view text)
+{
+  const std::string nickname = TrimAscii(text);
+  if (!nickname.empty())
+    return Set(&FrontendSettings::nickname, nickname);
+  m_message->Fail("The others need a name to call you by.");
+  return false;
+}
+
+bool SettingsState::SetAddress(std::string_view text)
+{
+  return Set(&FrontendSettings::address, TrimAscii(text));
+}
+
+bool SettingsState::SetPort(const std::string& text)
+{
+  u32 port = 0;
+  if (Common::ParseUnsigned32(text, &port, 10) && port >= 1 && port <= 65535)
+    return Set(&FrontendSettings::port, u16(port));
+  m_message->Fail("The UDP port is a number from 1 to 65535.");
+  return false;
 }
 }  // namespace Launcher

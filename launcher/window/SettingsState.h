@@ -30,6 +30,10 @@ public:
   bool SetResolution(std::string_view resolution);
   bool SetShowFPS(bool show_fps);
   bool SetCheat(std::string_view id, bool enabled);
+  // As the player typed them
+  bool SetNickname(std::string_view text);
+  bool SetAddress(std::string_view text);
+  bool SetPort(const std::string& text);
 
   /// Runs an operation that changes the record and the files together, and shows its text. An
   /// operation may throw `std::filesystem::filesystem_error`.

@@ -67,10 +67,13 @@ struct WindowStates : testing::Test
 TEST_F(WindowStates, TakeBackWhatCannotBeSaved)
 {
   Open();
-  EXPECT_TRUE(state->settings.Set(&FrontendSettings::nickname, "Ace"));
+  EXPECT_TRUE(state->settings.SetNickname(" Ace "));
   EXPECT_FALSE(state->settings.Set(&FrontendSettings::nickname, " "));
   EXPECT_EQ(state->settings.Get().nickname, "Ace");
   EXPECT_TRUE(state->message.is_error);
+  for (const char* port : {"", "0", "65536", "1.5"})
+    EXPECT_FALSE(state->settings.SetPort(port)) << port;
+  EXPECT_EQ(state->message.text, "The UDP port is a number from 1 to 65535.");
 
   EXPECT_TRUE(state->settings.SetResolution("1280x800"));
   EXPECT_TRUE(state->settings.SetCheat("mute_bgm", true));
