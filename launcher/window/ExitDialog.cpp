@@ -30,8 +30,7 @@ std::optional<int> DrawDialog(bool online)
 
   std::optional<int> answer;
   const float width = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
-  if (Widgets::Button("Resume", width) ||
-      Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))
+  if (Widgets::Button("Resume", width) || Widgets::IsBackPressed())
     answer = 0;
   ImGui::SameLine();
   if (Widgets::Button("Leave", width))

@@ -27,7 +27,7 @@ void DrawGameFiles(SectionContext* context)
   GameState& game = state.game;
   if (const ExtractedGame* const ready = game.GetGame())
   {
-    Widgets::Text("Ready: " + ready->game_name + " [" + ready->disc_id + "]");
+    Widgets::Text(game.GetReadyText());
     Widgets::Text(ready->root.string(), Color::MUTED, TextSize::SMALL);
     Widgets::Gap(12);
   }
@@ -56,7 +56,7 @@ void DrawGameFiles(SectionContext* context)
                            found.path.parent_path().string(),
                            found.path == image ? "chosen" : found.disc_id,
                            found.path == image ? Color::ACCENT : Color::MUTED))
-      game.ChooseImage(std::filesystem::path(found.path));
+      game.ChooseImage(found.path);
     ImGui::PopID();
   }
   if (Widgets::ActionRow("other image", "Choose a disc image...", "ISO, RVZ or WBFS", {}))

@@ -129,6 +129,12 @@ bool GameState::Update()
   return false;
 }
 
+std::string GameState::GetReadyText() const
+{
+  return m_check.game ? "Ready: " + m_check.game->game_name + " [" + m_check.game->disc_id + "]"
+                      : "";
+}
+
 void GameState::ChooseImage(fs::path image)
 {
   std::string error;

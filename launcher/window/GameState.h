@@ -38,6 +38,8 @@ public:
 
   /// Null until a game has passed its check.
   const ExtractedGame* GetGame() const { return m_check.game ? &*m_check.game : nullptr; }
+  /// The game's name and disc ID for the player, while there is one.
+  std::string GetReadyText() const;
   /// Why the game that was found can't be played; empty when there is none.
   const std::string& GetProblem() const { return m_check.error; }
   const std::vector<SaveState>& GetSaveStates() const { return m_save_states; }

@@ -115,6 +115,22 @@ bool LauncherWindow::IsMoving() const
          (m_state->GetSession() && !m_failure);
 }
 
+void LauncherWindow::UpdateState()
+{
+  const bool was_detecting = m_state->controllers.IsDetecting();
+  const std::vector<ConnectedPad> pads = ReadPads();
+  m_state->controllers.Update(pads, std::chrono::steady_clock::now());
+  m_state->Update();
+  // What is pressed for a detection must not move the focus too.
+  if (was_detecting || m_state->controllers.IsDetecting())
+    m_ignore_gamepads = true;
+  else if (std::ranges::all_of(pads, [](const ConnectedPad& pad) { return pad.held.empty(); }))
+    m_ignore_gamepads = false;
+  ImGuiConfigFlags& flags = ImGui::GetIO().ConfigFlags;
+  flags = m_ignore_gamepads ? flags & ~ImGuiConfigFlags_NavEnableGamepad
+                            : flags | ImGuiConfigFlags_NavEnableGamepad;
+}
+
 std::optional<int> LauncherWindow::Turn()
 {
   constexpr int NEXT_FRAME = 16;
@@ -143,19 +159,7 @@ std::optional<int> LauncherWindow::Turn()
   if (close)
     return 0;
 
-  const bool was_detecting = m_state->controllers.IsDetecting();
-  const std::vector<ConnectedPad> pads = ReadPads();
-  m_state->controllers.Update(pads, std::chrono::steady_clock::now());
-  m_state->Update();
-  // What is pressed for a detection must not move the focus too.
-  if (was_detecting || m_state->controllers.IsDetecting())
-    m_ignore_gamepads = true;
-  else if (std::ranges::all_of(pads, [](const ConnectedPad& pad) { return pad.held.empty(); }))
-    m_ignore_gamepads = false;
-  ImGuiConfigFlags& flags = ImGui::GetIO().ConfigFlags;
-  flags = m_ignore_gamepads ? flags & ~ImGuiConfigFlags_NavEnableGamepad
-                            : flags | ImGuiConfigFlags_NavEnableGamepad;
-
+  UpdateState();
   Widgets::SetGamepadInUse(m_context.with_gamepad);
   m_window.BeginFrame();
   const bool stay = m_sections.Draw(m_window);
@@ -203,7 +207,7 @@ std::optional<int> LauncherWindow::FollowSession(RunnerSession* session, bool cl
       m_window.BeginFrame();
       DrawLoadingScreen(m_window, GetLoadingText(), m_context.with_gamepad);
       // A host may never come, and a gamepad can't close the window.
-      if (Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))
+      if (Widgets::IsBackPressed())
         session->Stop();
       m_window.EndFrame();
       break;

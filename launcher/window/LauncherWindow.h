@@ -34,6 +34,8 @@ private:
   void ListGamepads();
   void CloseGamepads();
   std::vector<ConnectedPad> ReadPads() const;
+  /// Tells the state what the gamepads do, and takes over what went on beside the window.
+  void UpdateState();
 
   std::optional<int> FollowSession(RunnerSession* session, bool close);
   std::string GetLoadingText() const;
@@ -53,6 +55,6 @@ private:
   std::optional<std::string> m_failure;  // of the session
 
   std::string m_preview;  // where the picture of the third frame goes
-  int m_frames = 0;
+  int m_frames = 0;       // drawn of the sections
 };
 }  // namespace Launcher

@@ -90,7 +90,7 @@ bool Draw(std::string_view title, std::string* text, std::size_t longest)
   ImGui::PopStyleColor(3);
   if (done)
     *text = s_text;
-  if (done || Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))
+  if (done || Widgets::IsBackPressed())
     ImGui::CloseCurrentPopup();
   ImGui::PopStyleVar(2);
   Widgets::EndDialog();

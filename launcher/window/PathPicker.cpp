@@ -24,6 +24,7 @@ namespace fs = std::filesystem;
 
 namespace
 {
+/// In the order of `PathPicker::Kind`.
 constexpr const char* TITLES[] = {"Choose a disc image", "Choose an extracted game folder",
                                   "Choose a mod folder"};
 constexpr SDL_DialogFileFilter IMAGE_FILTERS[] = {{"Disc images", "iso;ISO;rvz;RVZ;wbfs;WBFS"},
@@ -229,8 +230,7 @@ void PathPicker::DrawList()
       Choose(m_folder);
     ImGui::SameLine();
   }
-  if (Widgets::Button("Cancel") ||
-      (!busy && Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight})))
+  if (Widgets::Button("Cancel") || (!busy && Widgets::IsBackPressed()))
     ImGui::CloseCurrentPopup();
 }
 

@@ -8,8 +8,6 @@
 
 #include "Common/Types.h"
 
-struct SDL_Window;
-
 namespace Launcher
 {
 /// Lets the player choose a file or a folder: in the system's own dialog or, where there is none or

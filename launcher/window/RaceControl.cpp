@@ -2,7 +2,6 @@
 #include <ctime>
 #include <vector>
 
-#include <SDL3/SDL_stdinc.h>
 #include <imgui.h>
 
 #include "Common/Text.h"
@@ -14,13 +13,6 @@ namespace Launcher
 {
 namespace
 {
-std::string GetReadyText(const ExtractedGame& game)
-{
-  char text[256];
-  SDL_snprintf(text, sizeof(text), "Ready: %s [%s]", game.game_name.c_str(), game.disc_id.c_str());
-  return text;
-}
-
 /// "/home/me/games/race.iso" as "race.iso"
 std::string GetName(const std::filesystem::path& path)
 {
@@ -47,7 +39,7 @@ void DrawNextStep(SectionContext* context)
         state.ExtractAndPlay(context->gamepad_in_hand);
       break;
     case WindowState::NextStep::Race:
-      if (Widgets::PrimaryButton("next", "Race", GetReadyText(*state.game.GetGame())))
+      if (Widgets::PrimaryButton("next", "Race", state.game.GetReadyText()))
         state.StartSession(SessionMode::Solo, context->gamepad_in_hand);
       break;
   }

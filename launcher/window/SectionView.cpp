@@ -21,6 +21,7 @@ struct SectionEntry
   const char* key;  // for MORVIN_PREVIEW_SECTION and imgui
   void (*draw)(SectionContext* context);
 };
+/// In the order of `Section`.
 constexpr SectionEntry SECTIONS[] = {
     {"RACE CONTROL", "From here it is one button to the start line.", "race", DrawRaceControl},
     {"DISPLAY & GRAPHICS", "Every change is saved at once.", "display", DrawDisplay},
@@ -87,7 +88,7 @@ void SectionView::HandleShortcuts()
   if (std::exchange(m_busy, busy) || busy)
     return;
   const bool detecting = m_context->state->controllers.IsDetecting();
-  if (Widgets::IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight}))
+  if (Widgets::IsBackPressed())
   {
     if (detecting)
       m_context->state->controllers.CancelDetection();

@@ -224,6 +224,11 @@ bool IsPressed(std::initializer_list<ImGuiKey> any_of, bool repeat)
       { return ImGui::IsKeyPressed(key, repeat) && (with_gamepads || !ImGui::IsGamepadKey(key)); });
 }
 
+bool IsBackPressed()
+{
+  return IsPressed({ImGuiKey_Escape, ImGuiKey_GamepadFaceRight});
+}
+
 void FocusNext()
 {
   s_focus_next = true;
@@ -247,8 +252,7 @@ void PassFocusTo(ImGuiID control)
 
 void DrawFocus(ImU32 color)
 {
-  const ImGuiContext& context = *ImGui::GetCurrentContext();
-  if (!context.NavCursorVisible || context.NavId != ImGui::GetItemID() || context.NavId == 0)
+  if (!ImGui::GetCurrentContext()->NavCursorVisible || !ImGui::IsItemFocused())
     return;
   const float distance = Px(3);
   const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();

@@ -73,6 +73,8 @@ void FocusLast();
 void PassFocusTo(ImGuiID control);
 /// Whether a key is pressed that isn't meant for something else: a gamepad's may be.
 bool IsPressed(std::initializer_list<ImGuiKey> any_of, bool repeat = false);
+/// Whether the player wants out of what is shown.
+bool IsBackPressed();
 /// Marks the last control if it has the focus. Those above do it themselves.
 void DrawFocus(ImU32 color = Color::ACCENT);
 }  // namespace Widgets
