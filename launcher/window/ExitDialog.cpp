@@ -56,6 +56,7 @@ int ConfirmExit(const std::filesystem::path& assets, bool online)
 
   std::optional<int> answer;
   Widgets::FocusNext();
+  window.IgnoreHeldButtons();  // the player may still be accelerating
   while (!answer)
   {
     if (gamepads_changed)

@@ -33,6 +33,8 @@ void LauncherWindow::OpenGamepads()
 {
   m_gamepads_open = SDL_InitSubSystem(SDL_INIT_GAMEPAD);
   m_gamepads_changed = m_gamepads_open;
+  // Someone whose race has failed is still accelerating.
+  m_window.IgnoreHeldButtons();
 }
 
 void LauncherWindow::ListGamepads()
@@ -118,17 +120,11 @@ bool LauncherWindow::IsMoving() const
 void LauncherWindow::UpdateState()
 {
   const bool was_detecting = m_state->controllers.IsDetecting();
-  const std::vector<ConnectedPad> pads = ReadPads();
-  m_state->controllers.Update(pads, std::chrono::steady_clock::now());
+  m_state->controllers.Update(ReadPads(), std::chrono::steady_clock::now());
   m_state->Update();
   // What is pressed for a detection must not move the focus too.
   if (was_detecting || m_state->controllers.IsDetecting())
-    m_ignore_gamepads = true;
-  else if (std::ranges::all_of(pads, [](const ConnectedPad& pad) { return pad.held.empty(); }))
-    m_ignore_gamepads = false;
-  ImGuiConfigFlags& flags = ImGui::GetIO().ConfigFlags;
-  flags = m_ignore_gamepads ? flags & ~ImGuiConfigFlags_NavEnableGamepad
-                            : flags | ImGuiConfigFlags_NavEnableGamepad;
+    m_window.IgnoreHeldButtons();
 }
 
 std::optional<int> LauncherWindow::Turn()
@@ -199,8 +195,6 @@ std::optional<int> LauncherWindow::FollowSession(RunnerSession* session, bool cl
 {
   if (close)
     session->Stop();
-  // An extraction may have started the race in the middle of a detection.
-  ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
   switch (session->Poll())
   {
     case RunnerSession::State::Starting:

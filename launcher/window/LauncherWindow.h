@@ -49,7 +49,6 @@ private:
   GamepadList m_gamepads;
   bool m_gamepads_open = false;
   bool m_gamepads_changed = false;
-  bool m_ignore_gamepads = false;  // until the button that ended a detection is released
 
   bool m_hidden = false;
   std::optional<std::string> m_failure;  // of the session

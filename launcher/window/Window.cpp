@@ -22,6 +22,8 @@ namespace
 /// Until nothing changes any more after an event, such as a tooltip that takes a moment to appear.
 constexpr int FRAMES_AFTER_EVENT = 60;
 constexpr int MILLISECONDS_BETWEEN = 8;
+/// A gamepad that was just opened takes a moment to tell what is held.
+constexpr int FRAMES_TO_SETTLE = 4;
 /// The largest width at which the logo is shown, before the display's scale.
 constexpr float LOGO_WIDTH = 300;
 
@@ -179,6 +181,7 @@ void Window::BeginFrame()
   ImGui_ImplSDLRenderer3_NewFrame();
   ImGui_ImplSDL3_NewFrame();
   ImGui::NewFrame();
+  HeedReleasedButtons();
   // A gamepad's left button would show a list of imgui's windows.
   ImGui::GetCurrentContext()->NavWindowingTarget = nullptr;
 }
@@ -236,6 +239,26 @@ void Window::UseGamepads(const GamepadList& gamepads)
   }
   ImGui_ImplSDL3_SetGamepadMode(ImGui_ImplSDL3_GamepadMode_Manual, pointers.data(),
                                 int(pointers.size()));
+}
+
+void Window::IgnoreHeldButtons()
+{
+  m_frames_to_ignore = FRAMES_TO_SETTLE;
+  ImGui::GetIO().ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
+}
+
+void Window::HeedReleasedButtons()
+{
+  if (m_frames_to_ignore == 0)
+    return;
+  // The sticks and triggers come behind these. Worn ones are never quite released.
+  for (int key = ImGuiKey_GamepadStart; key <= ImGuiKey_GamepadR1; ++key)
+  {
+    if (ImGui::IsKeyDown(ImGuiKey(key)))
+      m_frames_to_ignore = FRAMES_TO_SETTLE;
+  }
+  if (--m_frames_to_ignore == 0)
+    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
 }
 
 void Window::SetVisible(bool visible)

@@ -53,6 +53,9 @@ public:
 
   /// The gamepads that move the focus. Tell it before they are closed, too.
   void UseGamepads(const GamepadList& gamepads);
+  /// Gamepads do nothing until all their buttons are released, such as one that the player held
+  /// for something else.
+  void IgnoreHeldButtons();
   void SetVisible(bool visible);
   /// Null without the artwork.
   SDL_Texture* GetLogo() const { return m_logo; }
@@ -60,6 +63,7 @@ public:
 
 private:
   void UpdateZoom();
+  void HeedReleasedButtons();
   void MakeTextures();
   void DrawBackground();
   bool SavePicture(const std::string& file);
@@ -73,6 +77,7 @@ private:
   SDL_Texture* m_logo = nullptr;
   float m_logo_shape = 0;  // height for a width of 1
   float m_zoom = 0;
-  int m_frames_due = 0;  // until the last event has had all its effects
+  int m_frames_to_ignore = 0;  // what gamepads do
+  int m_frames_due = 0;        // until the last event has had all its effects
 };
 }  // namespace Launcher

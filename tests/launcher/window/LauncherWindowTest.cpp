@@ -9,6 +9,7 @@
 
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
+#include "launcher/window/ExitDialog.h"
 
 using namespace Launcher;
 using testing::HasSubstr;
@@ -44,7 +45,7 @@ struct Launchers : testing::Test
     Turn(3);
   }
 
-  void PlugInGamepad()
+  void PlugInGamepad(void (*play)(void* joystick) = nullptr)
   {
     SDL_VirtualJoystickDesc description;
     SDL_INIT_INTERFACE(&description);
@@ -52,8 +53,11 @@ struct Launchers : testing::Test
     description.naxes = SDL_GAMEPAD_AXIS_COUNT;
     description.nbuttons = SDL_GAMEPAD_BUTTON_COUNT;
     description.name = "Test pad";
+    description.Update = play;
+    description.userdata = &pad;
     pad = SDL_OpenJoystick(SDL_AttachVirtualJoystick(&description));
-    Turn(3);
+    if (window)
+      Turn(3);
   }
 
   void Turn(int times)
@@ -139,9 +143,31 @@ TEST_F(Launchers, LetAGamepadCloseTheMessageOfAFailedRace)
   // The race begins while the player chooses a button.
   state->controllers.StartZDetection(std::chrono::steady_clock::now());
   ASSERT_TRUE(TurnUntil([&] { return state->GetSession() != nullptr; }));
+  ASSERT_TRUE(
+      TurnUntil([&] { return state->GetSession()->Poll() == RunnerSession::State::Ended; }));
+  Turn(2);
+  // A gamepad that was just opened takes a moment to tell what is held.
+  SDL_SetJoystickVirtualButton(pad, SDL_GAMEPAD_BUTTON_SOUTH, true);
+  Turn(20);
+  EXPECT_FALSE(exit_code) << "the player was still accelerating";
   for (int i = 0; i < 100 && !exit_code; ++i)
     Press(SDL_GAMEPAD_BUTTON_SOUTH);
   EXPECT_EQ(exit_code, 1);
+}
+
+TEST_F(Launchers, AskSomeoneWhoIsStillAcceleratingWhetherToLeave)
+{
+  // Holds the button at first, then goes to the right one and presses it.
+  const auto play = [](void* joystick)
+  {
+    const int frame = ImGui::GetCurrentContext() ? ImGui::GetFrameCount() : 0;
+    SDL_Joystick* const played = *static_cast<SDL_Joystick**>(joystick);
+    SDL_SetJoystickVirtualButton(played, SDL_GAMEPAD_BUTTON_SOUTH, frame < 20 || frame / 10 == 6);
+    SDL_SetJoystickVirtualButton(played, SDL_GAMEPAD_BUTTON_DPAD_RIGHT, frame / 10 == 4);
+  };
+  SDL_InitSubSystem(SDL_INIT_GAMEPAD);
+  PlugInGamepad(play);
+  EXPECT_EQ(ConfirmExit(desk.launcher / "Assets", false), EXIT_LEAVE);
 }
 
 TEST_F(Launchers, KeepTheFocusWhenTheGameIsFound)
