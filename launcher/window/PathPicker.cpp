@@ -40,7 +40,7 @@ bool IsImageName(const fs::path& path)
 fs::path GetFirstFolder()
 {
   if (const char* const downloads = SDL_GetUserFolder(SDL_FOLDER_DOWNLOADS))
-    return fs::path(downloads).parent_path();  // without the stroke at its end
+    return downloads;
   const char* const variable = std::getenv("HOME");
   const fs::path home = variable ? variable : "/";
   std::error_code unreadable;
@@ -148,7 +148,10 @@ void PathPicker::GoTo(const fs::path& folder)
                                  ? a.is_folder
                                  : Common::LessIgnoringCase()(a.name, b.name);
                     });
-  m_folder = folder;
+  // A typed path may be a relative one, or end with a stroke that "Up" would only take away.
+  m_folder = fs::absolute(folder, error).lexically_normal();
+  if (!m_folder.has_filename())
+    m_folder = m_folder.parent_path();
   m_entries = std::move(entries);
   m_problem.clear();
   m_folder_is_new = true;
