@@ -33,9 +33,8 @@ void DrawMods(SectionContext* context)
   {
     const ModEntry& mod = state.mods.Get()[i];
     ImGui::PushID(int(i));
-    std::error_code unreadable;
     std::string kind(ModKindName(mod.kind));
-    if (!std::filesystem::is_directory(mod.path, unreadable))
+    if (!state.mods.IsFound(i))
       kind += " - folder not found";
     if (Widgets::Switch("mod", mod.path.filename().string(), kind, mod.enabled,
                         Widgets::CROSS_ROOM))

@@ -16,8 +16,19 @@ bool ModsState::Apply(const Change& change)
           return false;
         // The list is what the player asked for, even if not all of it could be linked.
         m_entries = std::move(entries);
+        LookForFolders();
         return ApplyMods(m_settings->GetUserDirectory(), m_disc_id, m_entries, settings, error);
       });
+}
+
+void ModsState::LookForFolders()
+{
+  m_found.clear();
+  for (const ModEntry& entry : m_entries)
+  {
+    std::error_code unreadable;
+    m_found.push_back(std::filesystem::is_directory(entry.path, unreadable));
+  }
 }
 
 void ModsState::SetGame(std::string_view disc_id)
@@ -26,6 +37,7 @@ void ModsState::SetGame(std::string_view disc_id)
     return;
   m_disc_id = disc_id;
   m_entries.clear();
+  m_found.clear();
   Apply(
       [this](std::vector<ModEntry>* entries, std::string*)
       {

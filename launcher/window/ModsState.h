@@ -22,6 +22,10 @@ public:
   void SetGame(std::string_view disc_id);
 
   const std::vector<ModEntry>& Get() const { return m_entries; }
+  /// Whether the mod's folder was there at the last look. A sleeping disk can take seconds to
+  /// answer, so the window looks when the list is opened or changed, not at every frame.
+  bool IsFound(std::size_t index) const { return m_found[index]; }
+  void LookForFolders();
   bool Add(const std::filesystem::path& folder);
   void Switch(std::size_t index, bool enabled);
   /// Takes it from the list. The folder stays.
@@ -34,5 +38,6 @@ private:
   SettingsState* m_settings;
   std::string m_disc_id;
   std::vector<ModEntry> m_entries;
+  std::vector<bool> m_found;  // for each entry
 };
 }  // namespace Launcher

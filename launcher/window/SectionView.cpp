@@ -71,6 +71,8 @@ void SectionView::ShowSection(Section section)
   m_context->section = section;
   m_context->state->message.Clear();
   m_context->state->controllers.CancelDetection();
+  if (section == Section::Mods)
+    m_context->state->mods.LookForFolders();
 }
 
 void SectionView::FocusSection()

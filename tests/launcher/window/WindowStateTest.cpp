@@ -256,6 +256,13 @@ TEST_F(WindowStates, ChangeTheListOfMods)
   EXPECT_TRUE(Load().custom_textures);
   state->mods.Switch(0, false);
   EXPECT_FALSE(fs::exists(desk.user / "Load/Textures/GXQE01/Neon"));
+
+  EXPECT_TRUE(state->mods.IsFound(0));
+  fs::rename(mod, desk.home / "elsewhere");
+  state->mods.LookForFolders();
+  EXPECT_FALSE(state->mods.IsFound(0));
+  fs::rename(desk.home / "elsewhere", mod);
+
   state->mods.Remove(0);
   EXPECT_TRUE(state->mods.Get().empty());
   EXPECT_EQ(ReadWholeFile(desk.user / "Config/morvin-mods.txt"), "");
