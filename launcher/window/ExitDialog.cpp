@@ -5,8 +5,8 @@
 #include <SDL3/SDL.h>
 #include <imgui.h>
 
-#include "launcher/window/Widgets.h"
 #include "launcher/window/Window.h"
+#include "launcher/window/widgets/Widgets.h"
 
 namespace Launcher
 {

@@ -10,7 +10,7 @@
 #include <imgui.h>
 
 #include "launcher/window/SessionScreens.h"
-#include "launcher/window/Widgets.h"
+#include "launcher/window/widgets/Widgets.h"
 
 namespace Launcher
 {

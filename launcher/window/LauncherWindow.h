@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "launcher/controllers/GamepadList.h"
-#include "launcher/window/PathPicker.h"
-#include "launcher/window/SectionView.h"
 #include "launcher/window/Window.h"
-#include "launcher/window/WindowState.h"
+#include "launcher/window/sections/SectionView.h"
+#include "launcher/window/state/WindowState.h"
+#include "launcher/window/widgets/PathPicker.h"
 
 namespace Launcher
 {

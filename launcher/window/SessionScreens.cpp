@@ -5,7 +5,7 @@
 
 #include <imgui.h>
 
-#include "launcher/window/Widgets.h"
+#include "launcher/window/widgets/Widgets.h"
 
 namespace Launcher
 {

@@ -13,7 +13,7 @@
 #include <imgui_internal.h>
 
 #include "Common/PNG.h"
-#include "launcher/window/Theme.h"
+#include "launcher/window/widgets/Theme.h"
 
 namespace Launcher
 {

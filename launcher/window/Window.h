@@ -8,7 +8,7 @@
 
 #include "launcher/BackgroundTask.h"
 #include "launcher/controllers/GamepadList.h"
-#include "launcher/window/Artwork.h"
+#include "launcher/window/widgets/Artwork.h"
 
 struct SDL_Renderer;
 struct SDL_Texture;

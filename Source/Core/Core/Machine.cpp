@@ -16,7 +16,7 @@
 #include "Core/HW/TimerUnit.h"
 #include "Core/IOS/Kernel.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "Core/Core.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

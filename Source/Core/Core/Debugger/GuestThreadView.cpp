@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "Core/Core.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/System.h"
 
 using Core::CPUThreadGuard;

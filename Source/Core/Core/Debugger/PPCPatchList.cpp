@@ -1,7 +1,7 @@
 #include "Core/Debugger/PPCPatchList.h"
 
 #include "Core/Core.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

@@ -8,7 +8,7 @@
 #include "Common/FloatUtil.h"
 #include "Common/Text.h"
 #include "Core/Core.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

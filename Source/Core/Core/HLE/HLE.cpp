@@ -6,9 +6,9 @@
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
 #include "Core/Core.h"
+#include "Core/Debugger/PPCSymbolDatabase.h"
 #include "Core/HLE/HLE_Misc.h"
 #include "Core/HLE/HLE_Print.h"
-#include "Core/PowerPC/PPCSymbolDatabase.h"
 
 namespace HLE
 {

@@ -5,7 +5,7 @@
 #include "Common/Text.h"
 #include "Core/Core.h"
 #include "Core/HLE/GuestPrintf.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

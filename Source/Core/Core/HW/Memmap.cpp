@@ -7,7 +7,7 @@
 #include "Common/Alert.h"
 #include "Common/Swap.h"
 #include "Core/HW/MMIO.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

@@ -5,7 +5,7 @@
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/InstructionTable.h"
 #include "Core/PowerPC/JitCoreBase.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

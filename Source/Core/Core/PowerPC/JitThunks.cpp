@@ -3,7 +3,7 @@
 #include "Core/CoreTiming.h"
 #include "Core/HW/GPFifo.h"
 #include "Core/PowerPC/JitInterface.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 

@@ -6,7 +6,7 @@
 #include "Core/CoreTiming.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/JitInterface.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/System.h"
 
 namespace PowerPC

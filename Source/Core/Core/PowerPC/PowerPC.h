@@ -3,11 +3,11 @@
 #include <mutex>
 
 #include "Common/Types.h"
+#include "Core/Debugger/BranchRecorder.h"
+#include "Core/Debugger/BreakPoints.h"
 #include "Core/Debugger/GuestDebugInterface.h"
-#include "Core/PowerPC/BranchRecorder.h"
-#include "Core/PowerPC/BreakPoints.h"
-#include "Core/PowerPC/MemoryBreakPoints.h"
-#include "Core/PowerPC/PPCSymbolDatabase.h"
+#include "Core/Debugger/MemoryBreakPoints.h"
+#include "Core/Debugger/PPCSymbolDatabase.h"
 #include "Core/PowerPC/PowerPCState.h"
 
 namespace Core

@@ -5,9 +5,9 @@
 #include <cstddef>
 
 #include "Common/Types.h"
-#include "Core/PowerPC/Cache.h"
 #include "Core/PowerPC/ConditionRegister.h"
-#include "Core/PowerPC/TLBEntry.h"
+#include "Core/PowerPC/MMU/Cache.h"
+#include "Core/PowerPC/MMU/TLBEntry.h"
 
 namespace PowerPC
 {

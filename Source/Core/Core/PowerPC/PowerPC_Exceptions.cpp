@@ -3,11 +3,11 @@
 #include "Common/Alert.h"
 #include "Common/FloatUtil.h"
 #include "Core/Core.h"
+#include "Core/Debugger/RemoteDebugLink.h"
 #include "Core/HW/CPU.h"
 #include "Core/PowerPC/JitInterface.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
-#include "Core/PowerPC/RemoteDebugLink.h"
 #include "Core/System.h"
 
 namespace PowerPC

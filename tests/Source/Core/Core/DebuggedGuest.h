@@ -7,7 +7,7 @@
 #include "Core/Core.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/Memmap.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Source/Core/Core/TestMachine.h"
 
 /// A machine with a few instructions in it, and breakpoints on. It stands but in `Run`.

@@ -1,4 +1,4 @@
-#include "Core/PowerPC/BranchRecorder.h"
+#include "Core/Debugger/BranchRecorder.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"

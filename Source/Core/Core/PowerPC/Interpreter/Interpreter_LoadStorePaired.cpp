@@ -4,7 +4,7 @@
 #include "Common/Alert.h"
 #include "Core/PowerPC/Interpreter/FloatingPoint.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 
 using namespace PowerPC;
 

@@ -5,7 +5,7 @@
 #include "Core/PowerPC/Interpreter/FloatingPoint.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/JitInterface.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/PowerPC/StaticRecompHooks.h"
 #include "Core/System.h"

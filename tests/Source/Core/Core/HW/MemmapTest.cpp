@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "AlertRecorder.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/System.h"
 
 // What the kernel says of the page at an address.

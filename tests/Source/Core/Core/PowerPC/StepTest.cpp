@@ -8,7 +8,7 @@
 #include "Core/HLE/HLE.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
-#include "Core/PowerPC/MMU.h"
+#include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/StaticRecompHooks.h"
 #include "Source/Core/Core/DebuggedGuest.h"
 

@@ -1,0 +1,43 @@
+#include <algorithm>
+
+#include "launcher/settings/BuiltinCheats.h"
+#include "launcher/window/sections/Sections.h"
+#include "launcher/window/widgets/Widgets.h"
+
+namespace Launcher
+{
+namespace
+{
+/// Returns true when the player switches it. One whose code we don't have for this disc can only be
+/// switched off.
+bool DrawCheat(const BuiltinCheat& cheat, std::string_view disc_id, bool on)
+{
+  const char* const id = cheat.ini_name.data();
+  if (on || disc_id.empty() || !cheat.GetCode(disc_id).empty())
+    return Widgets::Switch(id, cheat.title, cheat.description, on);
+  Widgets::UnavailableRow(id, cheat.title, cheat.description, "code not included");
+  return false;
+}
+}  // namespace
+
+void DrawCheats(SectionContext* context)
+{
+  WindowState& state = *context->state;
+  const FrontendSettings& settings = state.settings.Get();
+  const ExtractedGame* const game = state.game.GetGame();
+  const std::string disc_id = game ? game->disc_id : "";
+
+  if (DrawCheat(GetUnlockSet(), disc_id, settings.cheats))
+    state.settings.Set(&FrontendSettings::cheats, !settings.cheats);
+  std::string_view group;
+  for (const BuiltinCheat& cheat : GetBuiltinCheats())
+  {
+    if (cheat.group != group)
+      Widgets::Heading(cheat.group);
+    group = cheat.group;
+    const bool on = std::ranges::count(settings.gecko_codes, cheat.id) != 0;
+    if (DrawCheat(cheat, disc_id, on))
+      state.settings.SetCheat(cheat.id, !on);
+  }
+}
+}  // namespace Launcher
