@@ -12,8 +12,8 @@
 #include "Core/System.h"
 #include "InputCommon/GCAdapter.h"
 #include "InputCommon/Pad.h"
-#include "VideoCommon/Fifo.h"
-#include "VideoCommon/OnScreenMessages.h"
+#include "VideoCommon/Fifo/Fifo.h"
+#include "VideoCommon/Overlay/OnScreenMessages.h"
 
 namespace Core
 {

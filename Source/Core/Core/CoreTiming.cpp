@@ -8,8 +8,8 @@
 #include "Core/HW/CPU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
-#include "VideoCommon/Fifo.h"
-#include "VideoCommon/PerformanceMetrics.h"
+#include "VideoCommon/Fifo/Fifo.h"
+#include "VideoCommon/Overlay/PerformanceMetrics.h"
 
 namespace CoreTiming
 {

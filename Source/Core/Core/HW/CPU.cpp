@@ -11,7 +11,7 @@
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
-#include "VideoCommon/Fifo.h"
+#include "VideoCommon/Fifo/Fifo.h"
 
 namespace CPU
 {

@@ -8,7 +8,7 @@
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
-#include "VideoCommon/CommandProcessor.h"
+#include "VideoCommon/Fifo/CommandProcessor.h"
 
 namespace GPFifo
 {

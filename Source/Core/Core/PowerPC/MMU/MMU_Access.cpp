@@ -13,7 +13,7 @@
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/PowerPC/StaticRecompHooks.h"
 #include "Core/System.h"
-#include "VideoCommon/EFBInterface.h"
+#include "VideoCommon/EFB/EFBInterface.h"
 
 namespace PowerPC
 {

@@ -6,7 +6,7 @@
 #include "Core/HW/Memmap.h"
 #include "Core/HW/ProcessorInterface.h"
 #include "Source/Core/Core/TestMachine.h"
-#include "VideoCommon/CommandProcessor.h"
+#include "VideoCommon/Fifo/CommandProcessor.h"
 
 class GatherPipe : public testing::Test
 {

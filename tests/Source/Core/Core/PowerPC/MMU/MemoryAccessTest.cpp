@@ -11,8 +11,8 @@
 #include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/StaticRecompHooks.h"
 #include "Source/Core/Core/TestMachine.h"
-#include "VideoCommon/EFBInterface.h"
-#include "VideoCommon/PixelEngine.h"
+#include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/Fifo/PixelEngine.h"
 
 using namespace PowerPC;
 

@@ -1,11 +1,11 @@
-#include "VideoCommon/CommandProcessor.h"
+#include "VideoCommon/Fifo/CommandProcessor.h"
 
 #include "Common/Alert.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/GPFifo.h"
 #include "Core/HW/ProcessorInterface.h"
 #include "Core/System.h"
-#include "VideoCommon/Fifo.h"
+#include "VideoCommon/Fifo/Fifo.h"
 
 namespace CommandProcessor
 {

@@ -1,4 +1,4 @@
-#include "VideoCommon/Fifo.h"
+#include "VideoCommon/Fifo/Fifo.h"
 
 #include <thread>
 
@@ -12,8 +12,8 @@
 #include "Core/HW/ProcessorInterface.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
-#include "VideoCommon/CommandProcessor.h"
-#include "VideoCommon/PixelEngine.h"
+#include "VideoCommon/Fifo/CommandProcessor.h"
+#include "VideoCommon/Fifo/PixelEngine.h"
 
 namespace
 {

@@ -1,4 +1,4 @@
-#include "VideoCommon/PixelEngine.h"
+#include "VideoCommon/Fifo/PixelEngine.h"
 
 #include <utility>
 

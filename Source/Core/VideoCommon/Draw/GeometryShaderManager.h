@@ -1,6 +1,6 @@
 #pragma once
 
-#include "VideoCommon/ShaderConstants.h"
+#include "VideoCommon/ShaderGen/ShaderConstants.h"
 
 enum class PrimitiveType : u32;
 

@@ -5,7 +5,7 @@
 
 #include "Common/Matrix.h"
 #include "Common/Types.h"
-#include "VideoCommon/ShaderConstants.h"
+#include "VideoCommon/ShaderGen/ShaderConstants.h"
 
 struct XFStateTracker;
 

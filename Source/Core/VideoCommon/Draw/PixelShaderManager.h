@@ -3,7 +3,7 @@
 #include <span>
 
 #include "Common/Types.h"
-#include "VideoCommon/ShaderConstants.h"
+#include "VideoCommon/ShaderGen/ShaderConstants.h"
 
 /// The constants of the pixel shaders. Video thread only.
 class PixelShaderManager

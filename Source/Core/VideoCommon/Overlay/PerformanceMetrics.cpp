@@ -1,4 +1,4 @@
-#include "VideoCommon/PerformanceMetrics.h"
+#include "VideoCommon/Overlay/PerformanceMetrics.h"
 
 #include "Common/HookableEvent.h"
 

@@ -1,4 +1,4 @@
-#include "VideoCommon/Fifo.h"
+#include "VideoCommon/Fifo/Fifo.h"
 
 #include <cstring>
 

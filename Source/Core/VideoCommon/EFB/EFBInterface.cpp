@@ -1,8 +1,8 @@
-#include "VideoCommon/EFBInterface.h"
+#include "VideoCommon/EFB/EFBInterface.h"
 
 #include "Common/Alert.h"
 #include "Core/System.h"
-#include "VideoCommon/PixelEngine.h"
+#include "VideoCommon/Fifo/PixelEngine.h"
 
 u32 EFBInterfaceBase::PeekColor(u16 x, u16 y)
 {

@@ -1,4 +1,4 @@
-#include "VideoCommon/OnScreenMessages.h"
+#include "VideoCommon/Overlay/OnScreenMessages.h"
 
 #include <map>
 #include <mutex>
