@@ -40,6 +40,9 @@ void Interpreter::Branch(Instruction inst, u32 target)
 
 void Interpreter::DoNotBranch(Instruction inst)
 {
+  // Programs find their own address by a call that is never taken.
+  if (inst.LK)
+    m_state.spr[PowerPC::SPR_LR] = m_state.pc + 4;
   m_end_of_block = true;
   if (m_branch_recorder.IsRecording()) [[unlikely]]
     m_branch_recorder.HitNotTaken(m_state.pc, inst, m_state.msr & PowerPC::MSR_IR);
