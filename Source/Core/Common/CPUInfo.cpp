@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 #include <thread>
+#include <utility>
 
 namespace Common
 {
@@ -71,6 +72,13 @@ bool IsAtomModel(u32 signature)
   const u32 model = (signature >> 4 & 0xF) | (signature >> 12 & 0xF0);
   return family == 6 && std::ranges::find(MODELS, model) != MODELS.end();
 }
+
+CPUInfo& CurrentCPUInfo()
+{
+  // Never destroyed: static objects may read it until the very end.
+  static CPUInfo& info = *new CPUInfo(CPUInfo::Detect());
+  return info;
+}
 }  // namespace
 
 CPUInfo CPUInfo::Detect()
@@ -121,8 +129,16 @@ std::string CPUInfo::Describe() const
 
 const CPUInfo& GetCPUInfo()
 {
-  // Never destroyed: static objects may read it until the very end.
-  static const CPUInfo& info = *new CPUInfo(CPUInfo::Detect());
-  return info;
+  return CurrentCPUInfo();
+}
+
+ScopedCPUInfo::ScopedCPUInfo(CPUInfo info)
+    : m_previous(std::exchange(CurrentCPUInfo(), std::move(info)))
+{
+}
+
+ScopedCPUInfo::~ScopedCPUInfo()
+{
+  CurrentCPUInfo() = std::move(m_previous);
 }
 }  // namespace Common

@@ -39,6 +39,20 @@ struct CPUInfo
 
 /// May be read before `main`.
 const CPUInfo& GetCPUInfo();
+
+/// While it lives, `cpu_info` tells of another processor: this is how code for older ones is run.
+/// No other thread may read `cpu_info` while one is made or destroyed.
+class ScopedCPUInfo
+{
+public:
+  explicit ScopedCPUInfo(CPUInfo info);
+  ~ScopedCPUInfo();
+  ScopedCPUInfo(const ScopedCPUInfo&) = delete;
+  ScopedCPUInfo& operator=(const ScopedCPUInfo&) = delete;
+
+private:
+  CPUInfo m_previous;
+};
 }  // namespace Common
 
 #define cpu_info (::Common::GetCPUInfo())
