@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Common/Types.h"
+
+enum class EFBCopyFormat : u32;
+enum class TextureFormat : u32;
+
+// A texture lies in memory as rows of tiles ("blocks"). An invalid format raises an alert and
+// counts as 8 x 4 texels of one nibble.
+u32 GetBlockWidthInTexels(TextureFormat format);
+u32 GetBlockHeightInTexels(TextureFormat format);
+u32 GetTexelSizeInNibbles(TextureFormat format);
+u32 GetEFBCopyBlockWidthInTexels(EFBCopyFormat format);
+u32 GetEFBCopyBlockHeightInTexels(EFBCopyFormat format);
+
+/// In bytes; 0 for a format without a palette.
+u32 TexDecoder_GetPaletteSize(TextureFormat format);
+/// `width` and `height` are whole tiles' worth.
+s32 TexDecoder_GetEncodedSizeInBytes(s32 width, s32 height, TextureFormat format);
