@@ -62,13 +62,26 @@ private:
 };
 }  // namespace Common
 
-/// A field prints as its value does.
+/// A field prints as its value does. For a width or a base, print the `Value()` of a number.
 template <u32 First, u32 Width, typename T, typename Word>
 struct fmt::formatter<Common::BitField<First, Width, T, Word>> : fmt::formatter<T>
 {
+  constexpr auto parse(fmt::format_parse_context& context)
+  {
+    if constexpr (std::is_enum_v<T>)
+      return fmt::formatter<T>::parse(context);
+    else
+      return context.begin();
+  }
+
   template <typename Context>
   auto format(const Common::BitField<First, Width, T, Word>& field, Context& context) const
+      -> decltype(context.out())
   {
-    return fmt::formatter<T>::format(field.Value(), context);
+    // The formatter of a number has its body in fmt/format.h, which most files do without.
+    if constexpr (std::is_enum_v<T>)
+      return fmt::formatter<T>::format(field.Value(), context);
+    else
+      return fmt::format_to(context.out(), "{}", field.Value());
   }
 };
