@@ -2,7 +2,7 @@
 
 #include "VideoCommon/ShaderGen/ShaderConstants.h"
 
-enum class PrimitiveType : u32;
+enum class PrimitiveKind : u32;
 
 /// The constants of the geometry shaders. Video thread only.
 class GeometryShaderManager
@@ -10,10 +10,16 @@ class GeometryShaderManager
 public:
   void Init();
   /// Once for each draw.
-  void PrepareConstants(PrimitiveType primitive);
+  void PrepareConstants(PrimitiveKind primitive);
+
+  /// After a write of the line and point size, or of a texture coordinate's s scale.
+  void UpdateLinesAndPoints();
 
   GSBlock constants{};
   bool dirty = false;
   bool projection_changed = false;
   bool viewport_changed = false;
+
+private:
+  void UpdateStereo();
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <type_traits>
 
 #include "Common/Types.h"
 #include "VideoCommon/ShaderGen/ShaderConstants.h"
@@ -18,6 +19,24 @@ public:
   void SetTextureModes(u32 unit, u32 mode0, u32 mode1);
   void SetDepthSlope(float dfdx, float dfdy, float f0);
 
+  // For the register writer: each takes over from `bpmem` what its name says.
+  void UpdateGenMode();
+  void UpdateIndirectMatrix(u32 matrix);
+  void UpdateIndirectScale(u32 pair);
+  void UpdateTevOrder(u32 pair);
+  void UpdateTexCoordScale(u32 coordinate);
+  void UpdateCombiners(u32 stage);
+  void UpdateTevColor(u32 half);
+  void UpdateKonstSelect(u32 pair);
+  void UpdateFogParameters();
+  void UpdateFogRangeBase();
+  void UpdateFogColor();
+  void UpdateAlphaTest();
+  void UpdateDepthTexture();
+  void UpdateDepthTextureBias();
+  void UpdateDepthTestTiming();
+  void UpdateBlending();
+
   PSBlock constants{};
   bool dirty = false;  // the backend clears it when it has uploaded the block
 
@@ -30,4 +49,18 @@ public:
   bool viewport_changed = false;
   bool indirect_changed = false;
   bool destination_alpha_changed = false;
+
+private:
+  void PrepareFogRange();
+  void PrepareDepthRange();
+  void PrepareIndirectStages();
+  void PrepareOutput();
+
+  /// Marks the block dirty only if the value is new.
+  template <typename T>
+  void Set(T& constant, const std::type_identity_t<T>& value)
+  {
+    dirty |= constant != value;
+    constant = value;
+  }
 };

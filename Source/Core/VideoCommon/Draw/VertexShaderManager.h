@@ -18,13 +18,24 @@ public:
   void PrepareConstants(std::span<const std::string> texture_names, XFStateTracker& tracker);
 
   /// By the last projection, without the free-look camera and a mod's changes.
-  void ProjectToClipSpace(const float* position, float* out, u32 position_matrix);
+  void ProjectToClipSpace(const float* position, float* out, u32 position_matrix) const;
+  /// Whether the vertex shader applies the depth range, because the host's viewport can't.
   static bool UsesVertexDepthRange();
 
   VSBlock constants{};
   bool dirty = false;
 
 private:
+  void PrepareMissingColor();
+  void PrepareMatrixMemory(XFStateTracker& tracker);
+  void PrepareLights(XFStateTracker& tracker);
+  void PrepareMaterials(XFStateTracker& tracker);
+  void PrepareSelectedMatrices(XFStateTracker& tracker);
+  void PrepareViewport(XFStateTracker& tracker);
+  void PrepareProjection(XFStateTracker& tracker);
+  void PrepareRegisterWords(XFStateTracker& tracker);
+
+  Common::Matrix44 BuildProjection();
+
   Common::Matrix44 m_last_projection;
-  bool m_had_projection_actions = false;
 };

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <bitset>
 
@@ -9,7 +8,7 @@
 /// What the guest has changed in the transform unit since the last draw. Video thread only.
 struct XFStateTracker
 {
-  /// Indices of words, the last one included.
+  /// Indices of words from the start of their area, `last` excluded.
   struct Range
   {
     s32 first = -1;
@@ -17,11 +16,7 @@ struct XFStateTracker
 
     bool IsDirty() const { return first >= 0; }
     void Reset() { first = last = -1; }
-    void Include(s32 begin, s32 end)
-    {
-      first = IsDirty() ? std::min(first, begin) : begin;
-      last = std::max(last, end);
-    }
+    void Include(s32 begin, s32 end);
   };
 
   /// Clears the transform unit's memory too.

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Common/Types.h"
+#include "VideoCommon/Pipelines/PipelineUid.h"
+
+struct XXH3_state_s;
+
+/// The key of a pipeline that this backend and its driver can build, and that draws what `key`
+/// asks for or comes closest to it. Reads the capabilities and the active settings; any thread.
+PipelineUid ApplyDriverBugs(const PipelineUid& key);
+
+/// Of the key's contents: of the vertex format's declaration, not of its address.
+u64 PipelineKeyHash(const PipelineUid& key);
+/// Feeds the same bytes into a hash of the caller's.
+void AppendPipelineKey(const PipelineUid& key, XXH3_state_s* state);
