@@ -65,3 +65,10 @@ void SetTranslator(std::function<std::string(std::string_view)> translator);
         ::Common::BreakIntoDebugger();                                                             \
     }                                                                                              \
   } while (false)
+
+/// An assertion whose value is its condition, for code that can't go on without it.
+#define VERIFY(type, condition)                                                            \
+  ((condition) ||                                                                          \
+   (::Common::AlertAssertionFailure(type, "", #condition, __FILE__, __LINE__, __func__) || \
+        (::Common::BreakIntoDebugger(), false),                                            \
+    false))

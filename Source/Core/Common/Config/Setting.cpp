@@ -63,6 +63,7 @@ T Setting<T>::ReadLayers() const
 template bool Setting<bool>::ReadLayers() const;
 template int Setting<int>::ReadLayers() const;
 template u16 Setting<u16>::ReadLayers() const;
+template u32 Setting<u32>::ReadLayers() const;
 template float Setting<float>::ReadLayers() const;
 template std::string Setting<std::string>::ReadLayers() const;
 }  // namespace Config

@@ -139,6 +139,7 @@ private:
 extern template bool Setting<bool>::ReadLayers() const;
 extern template int Setting<int>::ReadLayers() const;
 extern template u16 Setting<u16>::ReadLayers() const;
+extern template u32 Setting<u32>::ReadLayers() const;
 extern template float Setting<float>::ReadLayers() const;
 extern template std::string Setting<std::string>::ReadLayers() const;
 }  // namespace Config

@@ -60,6 +60,57 @@ inline constinit const Setting<float> WidescreenHeuristicStandardRatio{
     {Graphics, "Settings", "WidescreenHeuristicStandardRatio"}, 1.0f};
 inline constinit const Setting<float> WidescreenHeuristicWidescreenRatio{
     {Graphics, "Settings", "WidescreenHeuristicWidescreenRatio"}, 4.0f / 3.0f};
+inline constinit const Setting<int> Adapter{{Graphics, "Settings", "Adapter"}, 0};
+inline constinit const Setting<bool> EnableValidationLayer{
+    {Graphics, "Settings", "EnableValidationLayer"}, false};
+inline constinit const Setting<bool> BackendMultithreading{
+    {Graphics, "Settings", "BackendMultithreading"}, false};
+inline constinit const Setting<int> CommandBufferExecuteInterval{
+    {Graphics, "Settings", "CommandBufferExecuteInterval"}, 100};
+inline constinit const Setting<bool> HDROutput{{Graphics, "Settings", "HDROutput"}, false};
+inline constinit const Setting<int> InternalResolution{{Graphics, "Settings", "InternalResolution"},
+                                                       1};
+inline constinit const Setting<u32> MSAA{{Graphics, "Settings", "MSAA"}, 1};
+inline constinit const Setting<bool> EFBScaledCopy{{Graphics, "Settings", "EFBScaledCopy"}, true};
+inline constinit const Setting<bool> DeferEFBCopies{{Graphics, "Settings", "DeferEFBCopies"},
+                                                    false};
+inline constinit const Setting<bool> PerfQueriesEnable{{Graphics, "Settings", "PerfQueriesEnable"},
+                                                       false};
+inline constinit const Setting<bool> BBoxEnable{{Graphics, "Settings", "BBoxEnable"}, false};
+inline constinit const Setting<bool> DisableFog{{Graphics, "Settings", "DisableFog"}, false};
+inline constinit const Setting<bool> EnablePixelLighting{
+    {Graphics, "Settings", "EnablePixelLighting"}, false};
+inline constinit const Setting<bool> VertexRounding{{Graphics, "Settings", "VertexRounding"},
+                                                    false};
+inline constinit const Setting<bool> PreferVSForLinePointExpansion{
+    {Graphics, "Settings", "PreferVSForLinePointExpansion"}, false};
+inline constinit const Setting<u32> MissingColorValue{{Graphics, "Settings", "MissingColorValue"},
+                                                      0xFFFFFFFF};
+inline constinit const Setting<bool> ShaderCache{{Graphics, "Settings", "ShaderCache"}, true};
+inline constinit const Setting<int> ShaderCompilationMode{
+    {Graphics, "Settings", "ShaderCompilationMode"}, 0};
+inline constinit const Setting<int> ForceTextureFiltering{
+    {Graphics, "Settings", "ForceTextureFiltering"}, 0};
+inline constinit const Setting<int> MaxAnisotropy{{Graphics, "Settings", "MaxAnisotropy"}, -1};
+inline constinit const Setting<int> SafeTextureCacheColorSamples{
+    {Graphics, "Settings", "SafeTextureCacheColorSamples"}, 0};
+inline constinit const Setting<bool> ArbitraryMipmapDetection{
+    {Graphics, "Settings", "ArbitraryMipmapDetection"}, false};
+inline constinit const Setting<float> ArbitraryMipmapDetectionThreshold{
+    {Graphics, "Settings", "ArbitraryMipmapDetectionThreshold"}, 14.0f};
+inline constinit const Setting<bool> EnableGPUTextureDecoding{
+    {Graphics, "Settings", "EnableGPUTextureDecoding"}, false};
+inline constinit const Setting<bool> DumpTextures{{Graphics, "Settings", "DumpTextures"}, false};
+inline constinit const Setting<bool> DumpBaseTextures{{Graphics, "Settings", "DumpBaseTextures"},
+                                                      true};
+inline constinit const Setting<bool> DumpMipTextures{{Graphics, "Settings", "DumpMipTextures"},
+                                                     true};
+inline constinit const Setting<bool> HiresTextures{{Graphics, "Settings", "HiresTextures"}, false};
+inline constinit const Setting<bool> CacheHiresTextures{
+    {Graphics, "Settings", "CacheHiresTextures"}, false};
+inline constinit const Setting<int> StereoMode{{Graphics, "Settings", "StereoMode"}, 0};
+inline constinit const Setting<bool> StereoEFBMonoDepth{
+    {Graphics, "Settings", "StereoEFBMonoDepth"}, false};
 
 // [Enhancements]
 inline constinit const Setting<bool> DisableCopyFilter{

@@ -82,8 +82,9 @@ inline constinit const Setting<int> OSDFontSize{{Main, "Settings", "OSDFontSize"
 inline constinit const Setting<bool> GolfModeOverlay{{Main, "NetPlay", "GolfModeOverlay"}, true};
 
 // [Display]
-inline constinit const Setting<int> RenderWindowWidth{{Main, "Display", "RenderWindowWidth"}, 0};
-inline constinit const Setting<int> RenderWindowHeight{{Main, "Display", "RenderWindowHeight"}, 0};
+inline constinit const Setting<int> RenderWindowWidth{{Main, "Display", "RenderWindowWidth"}, 640};
+inline constinit const Setting<int> RenderWindowHeight{{Main, "Display", "RenderWindowHeight"},
+                                                       480};
 
 // [Debug]
 inline constinit const Setting<bool> JitOff{{Main, "Debug", "JitOff"}, false};

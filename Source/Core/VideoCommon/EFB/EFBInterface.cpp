@@ -3,10 +3,17 @@
 #include "Common/Alert.h"
 #include "Core/System.h"
 #include "VideoCommon/Fifo/PixelEngine.h"
+#include "VideoCommon/Registers/EFBSize.h"
+#include "VideoCommon/VideoSettings.h"
+
+bool EFBInterfaceBase::MayAccess(u16 x, u16 y)
+{
+  return g_active_video_settings.efb_access_enabled && x < EFB_WIDTH && y < EFB_HEIGHT;
+}
 
 u32 EFBInterfaceBase::PeekColor(u16 x, u16 y)
 {
-  if (x >= WIDTH || y >= HEIGHT)
+  if (!MayAccess(x, y))
     return 0;
   const u32 color = PeekColorInternal(x, y);
   const u32 mode = Core::System::GetInstance().GetPixelEngine().m_alpha_read & 3;
@@ -21,5 +28,5 @@ u32 EFBInterfaceBase::PeekColor(u16 x, u16 y)
 
 u32 EFBInterfaceBase::PeekDepth(u16 x, u16 y)
 {
-  return x < WIDTH && y < HEIGHT ? PeekDepthInternal(x, y) : 0;
+  return MayAccess(x, y) ? PeekDepthInternal(x, y) : 0;
 }

@@ -4,22 +4,27 @@
 
 #include "Common/Types.h"
 
+enum class EFBReinterpretType : u32;
+
 /// The CPU's window into the embedded frame buffer, one pixel at a time. A video backend brings the
 /// implementation; coordinates are those of the emulated buffer.
 class EFBInterfaceBase
 {
 public:
-  static constexpr u16 WIDTH = 640;
-  static constexpr u16 HEIGHT = 528;
-
   virtual ~EFBInterfaceBase() = default;
 
+  /// The pixel format has changed, and the buffer's bits stay.
+  virtual void ReinterpretPixelData(EFBReinterpretType type) = 0;
   virtual void PokeColor(u16 x, u16 y, u32 color) = 0;  // 0xAARRGGBB
   virtual void PokeDepth(u16 x, u16 y, u32 depth) = 0;  // 24 bits
 
-  /// With the alpha that the pixel engine's read mode says. 0 outside the buffer.
+  /// With the alpha that the pixel engine's read mode says. 0 outside the buffer, and while
+  /// the settings forbid the access.
   u32 PeekColor(u16 x, u16 y);
   u32 PeekDepth(u16 x, u16 y);
+
+protected:
+  static bool MayAccess(u16 x, u16 y);
 
 private:
   virtual u32 PeekColorInternal(u16 x, u16 y) = 0;

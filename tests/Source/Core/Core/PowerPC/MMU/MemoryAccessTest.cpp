@@ -22,6 +22,7 @@ class ListeningFrameBuffer final : public EFBInterfaceBase
 public:
   explicit ListeningFrameBuffer(std::string& heard) : m_heard(heard) {}
 
+  void ReinterpretPixelData(EFBReinterpretType) override {}
   void PokeColor(u16 x, u16 y, u32 color) override { Note("color", x, y, color); }
   void PokeDepth(u16 x, u16 y, u32 depth) override { Note("depth", x, y, depth); }
 

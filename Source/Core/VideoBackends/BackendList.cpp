@@ -1,0 +1,38 @@
+#include "VideoCommon/VideoBackendBase.h"
+
+namespace
+{
+using BackendList = std::vector<std::unique_ptr<VideoBackendBase>>;
+
+/// The first that can draw on this system.
+VideoBackendBase* FindDefault(const BackendList& list)
+{
+  for (const auto& backend : list)
+  {
+    if (!backend->GetName().starts_with("D3D"))
+      return backend.get();
+  }
+  return nullptr;
+}
+
+BackendList BuildVideoBackendList()
+{
+  BackendList list;
+
+  if (!g_video_backend)
+    g_video_backend = FindDefault(list);
+  return list;
+}
+}  // namespace
+
+const BackendList& VideoBackendBase::GetAvailableBackends()
+{
+  static const BackendList list = BuildVideoBackendList();
+  return list;
+}
+
+std::string VideoBackendBase::GetDefaultBackendName()
+{
+  const VideoBackendBase* const backend = FindDefault(GetAvailableBackends());
+  return backend ? backend->GetName() : "";
+}

@@ -1,0 +1,66 @@
+#include "VideoCommon/VideoSettings.h"
+
+#include <algorithm>
+
+#include "Common/CPUInfo.h"
+#include "Core/Config/MainSettings.h"
+#include "Core/Core.h"
+#include "VideoCommon/Gfx/DriverBugTable.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Overlay/OnScreenMessages.h"
+
+void VideoSettings::UpdateActive()
+{
+  g_active_video_settings = g_video_settings;
+  g_active_video_settings.effective_vsync = g_video_settings.vsync &&
+                                            !Core::IsThrottlerTemporarilyDisabled() &&
+                                            MainSettings::EmulationSpeed.Get() == 1.0f;
+}
+
+void VideoSettings::SanitizeChoices()
+{
+  if (adapter < 0 || adapter >= std::ssize(g_backend_info.adapters))
+    adapter = 0;
+  if (std::ranges::count(g_backend_info.aa_modes, multisamples) == 0)
+    multisamples = 1;
+  if (stereo_mode != StereoMode::Off && !g_backend_info.supports_geometry_shaders)
+  {
+    OnScreenMessages::AddMessage(
+        "Stereoscopic 3D isn't supported by your GPU, support for OpenGL 3.2 is required.", 10000,
+        0xFFFFFF30);
+    stereo_mode = StereoMode::Off;
+  }
+}
+
+int VideoSettings::GetShaderCompilerThreads() const
+{
+  if (!g_backend_info.supports_background_compiling)
+    return 0;
+  if (shader_compiler_threads >= 0)
+    return shader_compiler_threads;
+  // The emulated processor, the video thread and the driver want one each.
+  return std::clamp(int(cpu_info.hardware_threads) - 3, 1, 4);
+}
+
+int VideoSettings::GetShaderPrecompilerThreads() const
+{
+  if (!wait_for_shaders_before_starting || !g_backend_info.supports_background_compiling)
+    return GetShaderCompilerThreads();
+  if (shader_precompiler_threads >= 0)
+    return shader_precompiler_threads;
+  if (DriverBugTable::HasBug(DriverBugTable::Bug::BrokenParallelPrecompiling))
+    return 1;
+  return std::max(int(cpu_info.hardware_threads) - 2, 1);
+}
+
+bool VideoSettings::IsUberShaderMode() const
+{
+  return shader_compilation_mode == ShaderCompilationMode::SynchronousUber ||
+         shader_compilation_mode == ShaderCompilationMode::AsynchronousUber;
+}
+
+bool VideoSettings::ExpandsLinesAndPointsInVertexShader() const
+{
+  return g_backend_info.supports_vs_line_point_expand &&
+         (!g_backend_info.supports_geometry_shaders || prefer_vs_line_point_expand);
+}
