@@ -140,7 +140,7 @@ RasterizationState RasterizationState::GenerateFromBP(const BPMemory& bp, Primit
 DepthState DepthState::GenerateFromBP(const BPMemory& bp)
 {
   DepthState state;
-  state.test_enabled = bp.depth_mode.test_enable;
+  state.test_enabled = bp.depth_mode.test_enable.Value();
   state.write_enabled = bp.depth_mode.update_enable;
   state.compare_function = bp.depth_mode.func;
   return state;
