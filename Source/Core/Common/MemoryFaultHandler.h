@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+
+#include "Common/Types.h"
+
+namespace Common
+{
+/// The registers of a thread whose access has faulted. It goes on with what they are changed to.
+class FaultContext
+{
+public:
+  explicit FaultContext(void* system_context) : m_context(system_context) {}
+
+  /// By the number that instructions give a general register.
+  u64 GetRegister(u32 number) const;
+  void SetRegister(u32 number, u64 value);
+  const u8* GetInstruction() const;
+  void SetInstruction(const u8* address);
+
+private:
+  void* m_context;
+};
+
+/// While it lives, the process's memory faults go to a function first, on the thread that has
+/// faulted. Those that it declines go where they went before, so a crash stays a crash.
+/// There is one at a time. The function must neither allocate nor lock.
+class MemoryFaultHandler
+{
+public:
+  explicit MemoryFaultHandler(std::function<bool(FaultContext&)> handle);
+  ~MemoryFaultHandler();
+  MemoryFaultHandler(const MemoryFaultHandler&) = delete;
+  MemoryFaultHandler& operator=(const MemoryFaultHandler&) = delete;
+
+private:
+  const std::function<bool(FaultContext&)> m_handle;
+};
+}  // namespace Common
