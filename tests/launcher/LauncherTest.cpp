@@ -1,8 +1,6 @@
 // The program as a player meets it: on a screen, with a keyboard and a mouse.
 
 #include <fcntl.h>
-#include <spawn.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <gmock/gmock.h>
@@ -14,6 +12,8 @@
 #include <thread>
 #include <vector>
 
+#include "Process.h"
+#include "VirtualScreen.h"
 #include "launcher/window/PlayersDesk.h"
 
 // These define words such as None and Bool, so they come last.
@@ -27,43 +27,6 @@ namespace
 namespace fs = std::filesystem;
 
 constexpr int WIDTH = 1100, HEIGHT = 700;
-
-/// A program that ends with the test.
-class Process
-{
-public:
-  explicit Process(std::vector<std::string> command)
-  {
-    std::vector<char*> arguments;
-    for (std::string& argument : command)
-      arguments.push_back(argument.data());
-    arguments.push_back(nullptr);
-    if (posix_spawnp(&m_id, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0)
-      std::abort();
-  }
-  ~Process()
-  {
-    if (m_exit_code)
-      return;
-    kill(m_id, SIGKILL);
-    waitpid(m_id, nullptr, 0);
-  }
-  Process(const Process&) = delete;
-  Process& operator=(const Process&) = delete;
-
-  void Signal(int signal) const { kill(m_id, signal); }
-  std::optional<int> GetExitCode()
-  {
-    int status;
-    if (!m_exit_code && waitpid(m_id, &status, WNOHANG) == m_id)
-      m_exit_code = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-    return m_exit_code;
-  }
-
-private:
-  pid_t m_id;
-  std::optional<int> m_exit_code;
-};
 
 bool WaitFor(const std::function<bool()>& condition)
 {
@@ -81,22 +44,6 @@ bool WaitFor(const std::function<bool()>& condition)
 class Screen
 {
 public:
-  Screen()
-  {
-    int ends[2];
-    if (pipe(ends) != 0)
-      std::abort();
-    m_server.emplace(std::vector<std::string>{
-        "Xvfb", "-displayfd", std::to_string(ends[1]), "-nolisten", "tcp", "-screen", "0",
-        std::to_string(WIDTH) + "x" + std::to_string(HEIGHT) + "x24"});
-    close(ends[1]);
-    std::string number = ":";
-    for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
-      number += digit;
-    close(ends[0]);
-    setenv("DISPLAY", number.c_str(), 1);
-    m_display = XOpenDisplay(nullptr);
-  }
   ~Screen()
   {
     if (m_display)
@@ -145,8 +92,8 @@ public:
   bool ShowsProgress() const { return CountStripes(6, 10) > 20; }
 
 private:
-  std::optional<Process> m_server;
-  Display* m_display = nullptr;
+  VirtualScreen m_server{WIDTH, HEIGHT};
+  Display* const m_display = XOpenDisplay(nullptr);
 };
 
 struct LauncherProgram : testing::Test

@@ -29,6 +29,11 @@ EventType* CoreTimingManager::RegisterEvent(const std::string& name, EventCallba
              "CoreTiming Event \"{}\" is already registered. Events should only be registered "
              "during Init to avoid breaking save states.",
              name);
+  return FindOrRegisterEvent(name, std::move(callback));
+}
+
+EventType* CoreTimingManager::FindOrRegisterEvent(const std::string& name, EventCallback callback)
+{
   const auto [it, inserted] = m_event_types.try_emplace(name);
   if (inserted)
     it->second = {std::move(callback), &it->first};

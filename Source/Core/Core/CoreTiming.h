@@ -53,6 +53,8 @@ public:
 
   /// Names are registered once, during a start. The type stays valid until `ClearEventTypes`.
   EventType* RegisterEvent(const std::string& name, EventCallback callback);
+  /// For what may start more than once on one machine, as the video core does.
+  EventType* FindOrRegisterEvent(const std::string& name, EventCallback callback);
   /// For the CPU thread the cycles count from now, for others from the start of the slice in which
   /// the CPU thread notices.
   void ScheduleEvent(s64 cycles_into_future, EventType* event_type, u64 user_data = 0,

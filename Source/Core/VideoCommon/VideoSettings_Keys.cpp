@@ -80,5 +80,5 @@ void VideoSettings::LoadFromConfig()
 {
   for (const auto load : KEYS)
     load(g_video_settings);
-  FreeLookRig::Get().RefreshConfig();
+  FreeLookRig::GetInstance().RefreshConfig();
 }

@@ -249,6 +249,7 @@ void SetOnLayer(LayerKind layer, const Setting<T>& setting, const std::type_iden
 template void SetOnLayer(LayerKind, const Setting<bool>&, const bool&);
 template void SetOnLayer(LayerKind, const Setting<int>&, const int&);
 template void SetOnLayer(LayerKind, const Setting<u16>&, const u16&);
+template void SetOnLayer(LayerKind, const Setting<u32>&, const u32&);
 template void SetOnLayer(LayerKind, const Setting<float>&, const float&);
 template void SetOnLayer(LayerKind, const Setting<std::string>&, const std::string&);
 

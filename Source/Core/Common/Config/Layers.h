@@ -50,6 +50,7 @@ void SetOnLayer(LayerKind layer, const Setting<T>& setting, const std::type_iden
 extern template void SetOnLayer(LayerKind, const Setting<bool>&, const bool&);
 extern template void SetOnLayer(LayerKind, const Setting<int>&, const int&);
 extern template void SetOnLayer(LayerKind, const Setting<u16>&, const u16&);
+extern template void SetOnLayer(LayerKind, const Setting<u32>&, const u32&);
 extern template void SetOnLayer(LayerKind, const Setting<float>&, const float&);
 extern template void SetOnLayer(LayerKind, const Setting<std::string>&, const std::string&);
 

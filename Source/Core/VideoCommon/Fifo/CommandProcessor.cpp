@@ -29,7 +29,7 @@ void CommandProcessorManager::Init()
 
   m_interrupt_set = false;
   m_interrupt_waiting = false;
-  m_interrupt_event = m_system.GetCoreTiming().RegisterEvent(
+  m_interrupt_event = m_system.GetCoreTiming().FindOrRegisterEvent(
       "CPInterrupt", [](Core::System& system, u64 raise, s64)
       { system.GetCommandProcessor().UpdateInterrupts(raise != 0); });
 }

@@ -22,9 +22,9 @@ void PixelEngineUnit::Init()
     m_token_pending = m_finish_pending = m_event_raised = false;
     m_token_interrupt = m_finish_interrupt = false;
   }
-  m_token_finish_event =
-      m_system.GetCoreTiming().RegisterEvent("SetTokenFinish", [](Core::System& system, u64, s64)
-                                             { system.GetPixelEngine().SetTokenFinish(); });
+  m_token_finish_event = m_system.GetCoreTiming().FindOrRegisterEvent(
+      "SetTokenFinish",
+      [](Core::System& system, u64, s64) { system.GetPixelEngine().SetTokenFinish(); });
 }
 
 void PixelEngineUnit::SetToken(u16 token, bool interrupt)

@@ -155,6 +155,10 @@ public:
 
   AbstractFramebuffer* GetCurrentFramebuffer() const { return m_current_framebuffer; }
 
+  static ClearColor ToClearColor(u32 argb);
+  /// What the host's depth buffer holds for an emulated depth of 24 bits.
+  static float ToHostDepth(u32 depth);
+
 protected:
   AbstractFramebuffer* m_current_framebuffer = nullptr;
   const AbstractPipeline* m_current_pipeline = nullptr;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Common/Types.h"
-#include "VideoCommon/Draw/Scissor.h"
+#include "VideoCommon/Draw/ScissorAndViewport.h"
 
 /// The counters that start anew with each frame.
 struct FrameCounters

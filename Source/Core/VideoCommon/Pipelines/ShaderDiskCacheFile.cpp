@@ -101,6 +101,6 @@ std::string MakeShaderCacheFilePath(APIType api_type, std::string_view type, boo
   if (with_game_id)
     path += "-" + Config::GetGameId();
   if (with_host_flags)
-    path += fmt::format("-{:06X}", HostShaderFlags::FromActiveConfig().hex);
+    path += fmt::format("-{:06X}", HostShaderFlags::FromActiveConfig().Bits());
   return path + ".cache";
 }

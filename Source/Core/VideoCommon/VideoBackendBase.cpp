@@ -1,0 +1,124 @@
+#include "VideoCommon/VideoBackendBase.h"
+
+#include <utility>
+
+#include "Common/Alert.h"
+#include "Common/FileUtil.h"
+#include "Core/System.h"
+#include "VideoCommon/Draw/GeometryShaderManager.h"
+#include "VideoCommon/Draw/PixelShaderManager.h"
+#include "VideoCommon/Draw/VertexFormatCache.h"
+#include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/Draw/WidescreenManager.h"
+#include "VideoCommon/Draw/XFStateTracker.h"
+#include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Feed/RegisterWrites.h"
+#include "VideoCommon/Fifo/CommandProcessor.h"
+#include "VideoCommon/Fifo/Fifo.h"
+#include "VideoCommon/Fifo/PixelEngine.h"
+#include "VideoCommon/Gfx/AbstractGfx.h"
+#include "VideoCommon/Gfx/BoundingBox.h"
+#include "VideoCommon/Gfx/PerfQueryBase.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Present/Presenter.h"
+#include "VideoCommon/Registers/BPMemory.h"
+#include "VideoCommon/Registers/CPMemory.h"
+#include "VideoCommon/Registers/TextureMemory.h"
+#include "VideoCommon/Registers/XFMemory.h"
+#include "VideoCommon/Textures/TextureMemoryState.h"
+#include "VideoCommon/VideoSettings.h"
+
+namespace
+{
+bool InitializeHostObjects()
+{
+  return g_vertex_manager->Initialize() && g_perf_query->Initialize() &&
+         g_framebuffer_manager->Initialize(g_active_video_settings.internal_resolution) &&
+         (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize());
+}
+
+void InitializeEmulatedGPU(Core::System& system)
+{
+  system.GetCommandProcessor().Init();
+  system.GetFifo().Init();
+  system.GetPixelEngine().Init();
+  InitBPMemory();
+  VertexFormatCache::Init();
+  system.GetVertexShaderManager().Init();
+  system.GetGeometryShaderManager().Init();
+  system.GetPixelShaderManager().Init();
+  system.GetXFStateTracker().Init();
+  TextureMemoryState::Init();
+  MarkAllRegistersChanged();
+}
+}  // namespace
+
+bool VideoBackendBase::InitializeSharedHardware(std::unique_ptr<AbstractGfx> gfx,
+                                                std::unique_ptr<VertexManagerBase> vertex_manager,
+                                                std::unique_ptr<PerfQueryBase> perf_query,
+                                                std::unique_ptr<BoundingBox> bounding_box)
+{
+  return InitSharedVideo(std::move(gfx), std::move(vertex_manager), std::move(perf_query),
+                         std::move(bounding_box), nullptr);
+}
+
+bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
+                                       std::unique_ptr<VertexManagerBase> vertex_manager,
+                                       std::unique_ptr<PerfQueryBase> perf_query,
+                                       std::unique_ptr<BoundingBox> bounding_box,
+                                       std::unique_ptr<EFBInterfaceBase> efb_interface)
+{
+  g_cp_state = {};
+  xfmem = {};
+  g_texture_memory.fill(0);
+  m_initialized = true;
+
+  g_gfx = std::move(gfx);
+  g_vertex_manager = std::move(vertex_manager);
+  g_perf_query = std::move(perf_query);
+  g_bounding_box = std::move(bounding_box);
+  g_efb_interface = std::move(efb_interface);
+
+  g_presenter = std::make_unique<VideoCommon::Presenter>();
+  g_framebuffer_manager = std::make_unique<FramebufferManager>();
+  g_widescreen = std::make_unique<WidescreenManager>();
+
+  // Before anything is made of them: a stored sample count may be one that this GPU lacks.
+  g_video_settings.SanitizeChoices();
+  VideoSettings::UpdateActive();
+
+  if (!InitializeHostObjects())
+  {
+    Common::ShowWarning(LogType::Video, "Failed to initialize renderer classes");
+    Shutdown();
+    return false;
+  }
+  InitializeEmulatedGPU(Core::System::GetInstance());
+  return true;
+}
+
+void VideoBackendBase::ShutdownSharedVideo()
+{
+  g_presenter.reset();
+
+  g_bounding_box.reset();
+  g_perf_query.reset();
+  g_framebuffer_manager.reset();
+  g_vertex_manager.reset();
+  g_efb_interface.reset();
+  g_widescreen.reset();
+  VertexFormatCache::Clear();  // its formats are the renderer's objects
+  g_gfx.reset();
+
+  m_initialized = false;
+  Core::System::GetInstance().GetFifo().Shutdown();
+}
+
+std::string MakeBadShaderFileName(std::string_view stage, int counter)
+{
+  return fmt::format("{}bad_{}_{}_{}.txt",
+                     FileUtil::LookUpUserPath(FileUtil::UserPathIndex::FailedShaders), stage,
+                     g_video_backend ? g_video_backend->GetName() : "", counter);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <memory>
+
+#include "Common/WindowSystemInfo.h"
+#include "video/Picture.h"
+
+/// A window for a backend to present into.
+class TestWindow
+{
+public:
+  virtual ~TestWindow() = default;
+
+  virtual WindowSystemInfo GetInfo() const = 0;
+  virtual void Resize(int width, int height) = 0;
+  /// What a person would see now.
+  virtual Picture Read() const = 0;
+};
+
+/// On a screen of 2048 x 1200 that the process starts for itself at the first call, in its top left
+/// corner and above all earlier windows.
+std::unique_ptr<TestWindow> OpenX11Window(int width, int height);

@@ -1,0 +1,82 @@
+#include "VirtualScreen.h"
+#include "video/TestWindow.h"
+
+// These define words such as None and Bool, so they come last.
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+namespace
+{
+/// Never closed: closing a display that GLX has used unloads the driver, whose memory the leak
+/// check would then report. The server ends when the process has gone.
+Display* GetDisplay()
+{
+  static const auto* const connection = []
+  {
+    struct Connection
+    {
+      VirtualScreen screen{2048, 1200};
+      Display* display = XOpenDisplay(nullptr);
+    };
+    XInitThreads();
+    return new Connection;
+  }();
+  if (!connection->display)
+    std::abort();
+  return connection->display;
+}
+
+class X11Window final : public TestWindow
+{
+public:
+  X11Window(int width, int height)
+      : m_window(XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, width, height,
+                                     0, 0, 0))
+  {
+    XMapRaised(m_display, m_window);
+    XSync(m_display, False);
+  }
+  ~X11Window() override
+  {
+    XDestroyWindow(m_display, m_window);
+    XSync(m_display, False);
+  }
+
+  WindowSystemInfo GetInfo() const override
+  {
+    void* const handle = reinterpret_cast<void*>(m_window);
+    return {WindowSystemType::X11, m_display, handle, handle};
+  }
+
+  void Resize(int width, int height) override
+  {
+    XResizeWindow(m_display, m_window, width, height);
+    XSync(m_display, False);
+  }
+
+  Picture Read() const override
+  {
+    XWindowAttributes window;
+    XGetWindowAttributes(m_display, m_window, &window);
+    XImage* const image =
+        XGetImage(m_display, m_window, 0, 0, window.width, window.height, AllPlanes, ZPixmap);
+    Picture picture(window.width, window.height);
+    for (int y = 0; y < picture.height; y++)
+    {
+      for (int x = 0; x < picture.width; x++)
+        picture.At(x, y) = Colour::FromARGB(u32(XGetPixel(image, x, y)) | 0xFF000000);
+    }
+    XDestroyImage(image);
+    return picture;
+  }
+
+private:
+  Display* const m_display = GetDisplay();
+  const Window m_window;
+};
+}  // namespace
+
+std::unique_ptr<TestWindow> OpenX11Window(int width, int height)
+{
+  return std::make_unique<X11Window>(width, height);
+}
