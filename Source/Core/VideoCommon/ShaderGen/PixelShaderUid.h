@@ -130,7 +130,15 @@ struct pixel_shader_uid_data
 using PixelShaderUid = ShaderUid<pixel_shader_uid_data>;
 static_assert(sizeof(PixelShaderUid) == 348);
 
-/// For the present registers and the active settings.
+// These read the present registers and the active settings. The uber shaders learn the same
+// through their UID and their constants.
+DepthTestMode GetDepthTestMode();
+bool ShaderWritesDepth();
+/// False also for a test that always fails, where switching the writes off is enough.
+bool ShaderRunsAlphaTest();
+bool ShaderQuantizesToRGBA6();
+bool ShaderUpdatesBoundingBox();
+
 PixelShaderUid GetPixelShaderUid();
 /// Clears what makes no difference on this host, so that equal shaders have equal keys.
 void StripHostIrrelevantPixelUidBits(APIType api, HostShaderFlags host, PixelShaderUid& uid);
