@@ -110,6 +110,7 @@ struct VideoSettings
   bool vertex_rounding = false;
   bool fast_texture_sampling = true;
   bool prefer_vs_line_point_expand = false;
+  bool cpu_cull = false;
   u32 missing_color_value = 0xFFFFFFFF;  // 0xRRGGBBAA, of a vertex that has none
   bool shader_cache_enabled = true;
   bool wait_for_shaders_before_starting = false;

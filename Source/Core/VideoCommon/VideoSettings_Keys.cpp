@@ -28,6 +28,7 @@ constexpr void (*KEYS[])(VideoSettings&) = {
     Key<&VideoSettings::vertex_rounding, GraphicsSettings::VertexRounding>,
     Key<&VideoSettings::prefer_vs_line_point_expand,
         GraphicsSettings::PreferVSForLinePointExpansion>,
+    Key<&VideoSettings::cpu_cull, GraphicsSettings::CPUCull>,
     Key<&VideoSettings::missing_color_value, GraphicsSettings::MissingColorValue>,
     Key<&VideoSettings::shader_cache_enabled, GraphicsSettings::ShaderCache>,
     Key<&VideoSettings::shader_compilation_mode, GraphicsSettings::ShaderCompilationMode>,

@@ -18,6 +18,6 @@ struct ProjectionKindCounts
 
 struct ProjectionStatistics
 {
-  ProjectionKindCounts orthographic;
   ProjectionKindCounts perspective;
+  ProjectionKindCounts orthographic;
 };

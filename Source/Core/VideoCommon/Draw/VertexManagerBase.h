@@ -152,6 +152,7 @@ private:
 
   void Submit();
   void OnFrameEnd();
+  void PlanSubmissions(u32 interval);
 
   DepthSlope m_depth_slope;
   bool m_pipeline_key_changed = true;

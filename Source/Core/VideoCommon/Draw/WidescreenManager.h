@@ -37,7 +37,7 @@ private:
   void OnConfigChanged(u32 changes);
 
   bool m_is_game_widescreen = false;
-  bool m_perspective_was_anamorphic = false;
+  bool m_orthographic_was_anamorphic = false;
   HeuristicState m_heuristic_state = HeuristicState::Inactive;
   std::unique_ptr<Common::HookBase> m_end_of_frame_hook;
   std::unique_ptr<Common::HookBase> m_config_changed_hook;
