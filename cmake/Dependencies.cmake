@@ -52,6 +52,14 @@ import_library(picojson::picojson picojson.h)
 import_library(MbedTLS::crypto mbedtls/sha1.h mbedcrypto)
 import_library(cubeb::cubeb cubeb/cubeb.h cubeb)
 import_library(SFML::network SFML/Network.hpp sfml-network sfml-system)
+import_library(SPIRV-Cross::hlsl spirv_cross/spirv_hlsl.hpp
+               spirv-cross-hlsl spirv-cross-glsl spirv-cross-core)
+
+# Debian's CMake package of glslang fails without the command-line tools, so pkg-config describes it.
+# The library has no type information: a file that uses its classes needs -fno-sanitize=vptr.
+pkg_check_modules(glslang REQUIRED IMPORTED_TARGET GLOBAL spirv glslang)
+import_library(glslang::glslang glslang/Public/ShaderLang.h glslang-default-resource-limits)
+target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang)
 
 # A folder may have been found in an older prefix, which must not outlive a change of the recipe.
 set(SDL3_DIR SDL3_DIR-NOTFOUND)

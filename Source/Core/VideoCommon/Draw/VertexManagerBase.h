@@ -11,6 +11,7 @@
 #include "VideoCommon/Draw/IndexGenerator.h"
 #include "VideoCommon/Draw/ProjectionStatistics.h"
 #include "VideoCommon/Gfx/RenderState.h"
+#include "VideoCommon/Gfx/TexelBufferFormat.h"
 #include "VideoCommon/Pipelines/PipelineUid.h"
 
 class AbstractPipeline;
@@ -18,21 +19,6 @@ struct VertexDeclaration;
 namespace Common
 {
 class HookBase;
-}
-
-/// All are unsigned integers.
-enum class TexelBufferFormat : u32
-{
-  R8 = 0,
-  R16 = 1,
-  RGBA8 = 2,
-  R32G32 = 3,
-};
-constexpr u32 NUM_TEXEL_BUFFER_FORMATS = 4;
-
-constexpr u32 GetTexelBufferElementSize(TexelBufferFormat format)
-{
-  return 1u << u32(format);
 }
 
 /// Gathers the guest's vertices into batches and makes one draw of each. A backend derives from it
