@@ -1,3 +1,4 @@
+#include "VideoBackends/Software/VideoBackend.h"
 #include "VideoCommon/VideoBackendBase.h"
 
 namespace
@@ -18,6 +19,7 @@ VideoBackendBase* FindDefault(const BackendList& list)
 BackendList BuildVideoBackendList()
 {
   BackendList list;
+  list.push_back(std::make_unique<SW::VideoBackend>());
 
   if (!g_video_backend)
     g_video_backend = FindDefault(list);
