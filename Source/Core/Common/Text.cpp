@@ -162,6 +162,12 @@ bool ParseText(std::string_view text, u16* out)
 }
 
 template <>
+bool ParseText(std::string_view text, u32* out)
+{
+  return ParseInteger(text, out);
+}
+
+template <>
 bool ParseText(std::string_view text, std::string* out)
 {
   *out = text;

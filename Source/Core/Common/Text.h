@@ -43,6 +43,8 @@ bool ParseText(std::string_view text, int* out);
 template <>
 bool ParseText(std::string_view text, u16* out);
 template <>
+bool ParseText(std::string_view text, u32* out);
+template <>
 bool ParseText(std::string_view text, float* out);
 template <>
 bool ParseText(std::string_view text, std::string* out);
