@@ -107,9 +107,10 @@ public:
   void OR(int bits, Operand dst, Operand src)   { WriteArithmetic(bits, NormalOp::OR, dst, src); }
   void XOR(int bits, Operand dst, Operand src)  { WriteArithmetic(bits, NormalOp::XOR, dst, src); }
   void CMP(int bits, Operand dst, Operand src)  { WriteArithmetic(bits, NormalOp::CMP, dst, src); }
-  void TEST(int bits, Operand dst, Operand src) { WriteArithmetic(bits, NormalOp::TEST, dst, src); }
   void XCHG(int bits, Operand dst, Operand src) { WriteNormalOp(bits, NormalOp::XCHG, dst, src); }
   void MOV(int bits, Operand dst, Operand src);
+  // In parentheses, since the test framework has a macro of this name.
+  void (TEST)(int bits, Operand a, Operand b)   { WriteArithmetic(bits, NormalOp::TEST, a, b); }
 
   // The count is an 8-bit immediate or CL.
   void ROL(int bits, Operand dst, Operand count) { WriteShift(bits, dst, count, 0); }
