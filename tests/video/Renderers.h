@@ -22,6 +22,8 @@ struct Renderer
   /// False where draws are only recorded: a case makes all its calls, and doesn't look at what they
   /// drew.
   bool draws_pixels = true;
+  /// False where a query can only tell whether any pixel was drawn.
+  bool counts_pixels = true;
   /// For a backend that is not in the list.
   std::unique_ptr<VideoBackendBase> (*make_backend)() = nullptr;
 

@@ -1,0 +1,53 @@
+#include "VideoCommon/Pipelines/ShaderDiskCacheFile.h"
+
+#include <gtest/gtest.h>
+
+#include "Common/FileUtil.h"
+#include "TemporaryFolder.h"
+
+namespace
+{
+/// What the file holds, as "key=value " for each record, before one more is added.
+std::string ReadAndAppend(const std::string& path, u16 key_size, std::string_view key,
+                          std::string_view value)
+{
+  std::string found;
+  ShaderDiskCacheFile file(key_size);
+  file.OpenAndRead(path,
+                   [&](std::span<const u8> k, std::span<const u8> v)
+                   {
+                     found.append(k.begin(), k.end()).append("=");
+                     found.append(v.begin(), v.end()).append(" ");
+                   });
+  file.Append(key.data(), {reinterpret_cast<const u8*>(value.data()), value.size()});
+  return found;
+}
+}  // namespace
+
+TEST(ShaderDiskCacheFile, LosesOnlyWhatIsDamaged)
+{
+  const TemporaryFolder folder;
+  const std::string path = folder / "test.cache";
+  EXPECT_EQ(ReadAndAppend(path, 2, "k1", "one"), "");
+  EXPECT_EQ(ReadAndAppend(path, 2, "k2", "three"), "k1=one ");
+  std::string whole;
+  FileUtil::LoadFileContents(path, &whole);
+  constexpr std::size_t FIRST_END = 48 + 4 + 2 + 3 + 4;
+
+  for (std::size_t size = 0; size < whole.size(); size++)
+  {
+    folder.Write("test.cache", whole.substr(0, size));
+    const std::string kept = size >= FIRST_END ? "k1=one " : "";
+    EXPECT_EQ(ReadAndAppend(path, 2, "k3", ""), kept) << size;
+    EXPECT_EQ(ReadAndAppend(path, 2, "k4", ""), kept + "k3= ") << size;
+  }
+
+  // The magic, the key size, the revision, a value's length and a record's number.
+  for (const std::size_t at : {std::size_t{0}, 4ul, 20ul, 51ul, FIRST_END - 4})
+  {
+    std::string damaged = whole;
+    damaged[at] ^= 0x80;
+    folder.Write("test.cache", damaged);
+    EXPECT_EQ(ReadAndAppend(path, 2, "k3", ""), "") << at;
+  }
+}

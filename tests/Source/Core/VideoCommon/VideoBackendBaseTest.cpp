@@ -1,0 +1,129 @@
+#include "Core/Config/GraphicsSettings.h"
+#include "Core/Config/MainSettings.h"
+#include "VideoBackends/StartVideo.h"
+#include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/Draw/WidescreenManager.h"
+#include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Gfx/BoundingBox.h"
+#include "VideoCommon/Gfx/DriverBugTable.h"
+#include "VideoCommon/Gfx/PerfQueryBase.h"
+#include "VideoCommon/Present/Presenter.h"
+#include "VideoCommon/VideoSettings.h"
+#include "video/RecordingBackend.h"
+#include "video/TestVideo.h"
+
+using testing::HasSubstr;
+
+namespace
+{
+bool NothingIsLeft()
+{
+  return !g_gfx && !g_vertex_manager && !g_perf_query && !g_bounding_box && !g_efb_interface &&
+         !g_presenter && !g_framebuffer_manager && !g_widescreen;
+}
+}  // namespace
+
+TEST(StartVideo, StartsAgainOnOneMachineAndOnTheNext)
+{
+  for (int machine = 0; machine < 2; machine++)
+  {
+    TestVideo video;
+    for (int start = 0; start < 2; start++)
+    {
+      ASSERT_TRUE(StartVideo("Software Renderer"));
+      ASSERT_TRUE(StartVideo("Software Renderer"));
+      EXPECT_TRUE(g_efb_interface);
+      StopVideo();
+      EXPECT_TRUE(NothingIsLeft());
+    }
+  }
+}
+
+TEST(StartVideo, TakesTheBackendOfTheSettings)
+{
+  TestVideo video;
+  EXPECT_EQ(MainSettings::GFXBackend.Get(), "OGL");
+  video.Set(MainSettings::GFXBackend, "Software Renderer");
+  ASSERT_TRUE(StartVideo(""));
+  EXPECT_EQ(g_video_backend->GetName(), "Software Renderer");
+
+  // The default one can't start without a window.
+  EXPECT_FALSE(StartVideo("Crayon"));
+  EXPECT_THAT(video.TakeLog(), HasSubstr("no video backend \"Crayon\"; using \"OGL\""));
+  EXPECT_TRUE(NothingIsLeft());
+  video.TakeAlerts();
+  video.TakeComplaints();
+}
+
+TEST(StartVideo, LeavesNothingAfterAFailure)
+{
+  struct
+  {
+    const char *failing_call, *own_alert;
+  } const cases[] = {
+      {"Initialize vertex manager", ""},
+      {"Initialize perf query", ""},
+      {"CreateTexture EFB depth", "Failed to create EFB framebuffer\n"},
+      {"Initialize bounding box", ""},
+  };
+  RecordingBackend backend;
+  backend.capabilities.supports_bounding_box = true;
+  TestVideo video;
+  for (const auto& c : cases)
+  {
+    SCOPED_TRACE(c.failing_call);
+    backend.failing_call = c.failing_call;
+    EXPECT_FALSE(video.Start(backend));
+    EXPECT_EQ(video.TakeAlerts(),
+              std::string(c.own_alert) + "Failed to initialize renderer classes\n");
+    EXPECT_TRUE(NothingIsLeft());
+  }
+  backend.failing_call = "";
+  EXPECT_TRUE(video.Start(backend));
+}
+
+TEST(StartVideo, MakesTheEFBOfWhatTheBackendCanDo)
+{
+  RecordingBackend backend;
+  TestVideo video;
+  video.Set(GraphicsSettings::InternalResolution, 3);
+  video.Set(GraphicsSettings::MSAA, 4);
+  video.Set(GraphicsSettings::StereoMode, 1);
+  video.Set(GraphicsSettings::Adapter, 5);
+  backend.capabilities.supports_geometry_shaders = true;
+  ASSERT_TRUE(video.Start(backend));
+  EXPECT_EQ(g_framebuffer_manager->GetEFBColorTexture()->GetConfig(),
+            (TextureConfig{1920, 1584, 1, 2, 4, AbstractTextureFormat::RGBA8, 1}));
+  EXPECT_EQ(g_active_video_settings.adapter, 0);
+
+  // Nor does a bug of the last driver stay.
+  using namespace DriverBugTable;
+  Init(API::Vulkan, Vendor::Qualcomm, Driver::Qualcomm, 0, Family::Any, "");
+  EXPECT_EQ(FramebufferManager::GetEFBDepthFormat(), AbstractTextureFormat::D24_S8);
+  backend.capabilities.supports_geometry_shaders = false;
+  backend.capabilities.aa_modes = {1, 2};
+  backend.capabilities.max_texture_size = 1300;
+  ASSERT_TRUE(video.Start(backend));
+  EXPECT_EQ(g_framebuffer_manager->GetEFBDepthTexture()->GetConfig(),
+            (TextureConfig{1280, 1056, 1, 1, 1, AbstractTextureFormat::D32F, 1}));
+}
+
+TEST(VideoSettings, HaveTheDefaultsOfTheirKeys)
+{
+  TestVideo video;
+  video.Set(GraphicsSettings::EnableValidationLayer, false);
+  VideoSettings::LoadFromConfig();
+  EXPECT_TRUE(g_video_settings == VideoSettings{});
+
+  g_video_settings.vsync = true;
+  video.Set(GraphicsSettings::MissingColorValue, 0xF0E0D0C0);
+  for (const float speed : {1.0f, 0.5f})
+  {
+    video.Set(MainSettings::EmulationSpeed, speed);
+    VideoSettings::LoadFromConfig();
+    VideoSettings::UpdateActive();
+    EXPECT_EQ(g_active_video_settings.effective_vsync, speed == 1);
+  }
+  EXPECT_EQ(g_active_video_settings.missing_color_value, 0xF0E0D0C0);
+}
