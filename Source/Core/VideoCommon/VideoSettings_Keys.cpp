@@ -24,6 +24,8 @@ constexpr void (*KEYS[])(VideoSettings&) = {
     Key<&VideoSettings::perf_queries_enabled, GraphicsSettings::PerfQueriesEnable>,
     Key<&VideoSettings::bounding_box_enabled, GraphicsSettings::BBoxEnable>,
     Key<&VideoSettings::disable_fog, GraphicsSettings::DisableFog>,
+    Key<&VideoSettings::fast_depth_calc, GraphicsSettings::FastDepthCalc>,
+    Key<&VideoSettings::force_true_color, GraphicsSettings::ForceTrueColor>,
     Key<&VideoSettings::per_pixel_lighting, GraphicsSettings::EnablePixelLighting>,
     Key<&VideoSettings::vertex_rounding, GraphicsSettings::VertexRounding>,
     Key<&VideoSettings::prefer_vs_line_point_expand,

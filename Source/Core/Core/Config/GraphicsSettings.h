@@ -78,6 +78,9 @@ inline constinit const Setting<bool> PerfQueriesEnable{{Graphics, "Settings", "P
                                                        false};
 inline constinit const Setting<bool> BBoxEnable{{Graphics, "Settings", "BBoxEnable"}, false};
 inline constinit const Setting<bool> DisableFog{{Graphics, "Settings", "DisableFog"}, false};
+inline constinit const Setting<bool> FastDepthCalc{{Graphics, "Settings", "FastDepthCalc"}, true};
+inline constinit const Setting<bool> ForceTrueColor{{Graphics, "Settings", "ForceTrueColor"},
+                                                    false};
 inline constinit const Setting<bool> EnablePixelLighting{
     {Graphics, "Settings", "EnablePixelLighting"}, false};
 inline constinit const Setting<bool> VertexRounding{{Graphics, "Settings", "VertexRounding"},
