@@ -160,9 +160,10 @@ TEST_F(RegisterWrites, LeaveNothingStale)
   }
 
   // What these mean depends on each other.
-  const u8 entangled[] = {BP_GEN_MODE,   BP_DEPTH_MODE, BP_BLEND_MODE,        BP_CONSTANT_ALPHA,
-                          BP_PE_CONTROL, BP_ALPHA_TEST, BP_DEPTH_TEXTURE_MODE};
-  for (int round = 0; round < 20; ++round)
+  const u8 entangled[] = {BP_GEN_MODE,           BP_DEPTH_MODE,   BP_BLEND_MODE,
+                          BP_CONSTANT_ALPHA,     BP_PE_CONTROL,   BP_ALPHA_TEST,
+                          BP_DEPTH_TEXTURE_MODE, BP_TEV_INDIRECT, BP_INDIRECT_REFERENCE};
+  for (int round = 0; round < 150; ++round)
   {
     for (const u8 reg : entangled)
     {
