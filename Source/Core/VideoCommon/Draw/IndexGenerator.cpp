@@ -83,8 +83,8 @@ u16* WriteQuads(u16* out, u32 count, u32 first)
   u32 a = first;
   for (; a + 4 <= first + count; a += 4)
   {
-    out = restart ? Emit(out, a + 1, a + 2, a, a + 3, RESTART) :
-                    Emit(out, a, a + 1, a + 2, a, a + 2, a + 3);
+    out = restart ? Emit(out, a + 1, a + 2, a, a + 3, RESTART)
+                  : Emit(out, a, a + 1, a + 2, a, a + 2, a + 3);
   }
   // The hardware draws the first half of a quad that lacks its last corner.
   return WriteTriangles<restart>(out, count % 4, a);
@@ -140,7 +140,8 @@ auto MakeWriters(bool expand)
 
 void IndexGenerator::SelectWriters()
 {
-  SelectWriters(g_backend_info.supports_primitive_restart, g_active_video_settings.ExpandsLinesAndPointsInVertexShader());
+  SelectWriters(g_backend_info.supports_primitive_restart,
+                g_active_video_settings.ExpandsLinesAndPointsInVertexShader());
 }
 
 void IndexGenerator::SelectWriters(bool restart, bool expand)
@@ -192,21 +193,21 @@ u32 IndexGenerator::GetLongestRun(GXPrimitive primitive, u32 index_count) const
   const u32 rectangles = index_count / (m_restart ? 5 : 6);
   switch (primitive)
   {
-  case GXPrimitive::Quads:
-  case GXPrimitive::Quads2:
-    return rectangles * 4;
-  case GXPrimitive::Triangles:
-    return m_restart ? index_count / 4 * 3 : index_count;
-  case GXPrimitive::TriangleStrip:
-    return m_restart ? std::max(index_count, 1u) - 1 : index_count / 3 + 2;
-  case GXPrimitive::TriangleFan:
-    return m_restart ? index_count / 6 * 4 + 1 : index_count / 3 + 2;
-  case GXPrimitive::Lines:
-    return m_expand ? rectangles * 2 : index_count;
-  case GXPrimitive::LineStrip:
-    return (m_expand ? rectangles : index_count / 2) + 1;
-  case GXPrimitive::Points:
-    return m_expand ? rectangles : index_count;
+    case GXPrimitive::Quads:
+    case GXPrimitive::Quads2:
+      return rectangles * 4;
+    case GXPrimitive::Triangles:
+      return m_restart ? index_count / 4 * 3 : index_count;
+    case GXPrimitive::TriangleStrip:
+      return m_restart ? std::max(index_count, 1u) - 1 : index_count / 3 + 2;
+    case GXPrimitive::TriangleFan:
+      return m_restart ? index_count / 6 * 3 + 2 : index_count / 3 + 2;
+    case GXPrimitive::Lines:
+      return m_expand ? rectangles * 2 : index_count;
+    case GXPrimitive::LineStrip:
+      return (m_expand ? rectangles : index_count / 2) + 1;
+    case GXPrimitive::Points:
+      return m_expand ? rectangles : index_count;
   }
   return 0;
 }

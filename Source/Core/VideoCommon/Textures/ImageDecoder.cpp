@@ -220,35 +220,38 @@ void DecodeCMPR(Canvas out, const u8* tile)
   const __m128i zero = _mm_setzero_si128();
   for (u32 y = 0; y < 8; y += 4, tile += 16)
   {
-    const __m128i ends = __m128i(FromRGB565(
-        Texels(_mm_unpacklo_epi64(__m128i(LoadHalfwords(tile)), __m128i(LoadHalfwords(tile + 8))))));
+    const __m128i ends = __m128i(FromRGB565(Texels(
+        _mm_unpacklo_epi64(__m128i(LoadHalfwords(tile)), __m128i(LoadHalfwords(tile + 8))))));
     PutCMPRBlock(out.At(0, y), tile, _mm_unpacklo_epi8(ends, zero));
     PutCMPRBlock(out.At(4, y), tile + 8, _mm_unpackhi_epi8(ends, zero));
   }
 }
 
-/// `convert` decodes an entry of the palette.
-template <u32 (*convert)(u32)>
+/// `convert` decodes entries of the palette.
+template <Texels (*convert)(Texels)>
 void DecodePaletted(const Image& image, TextureFormat format, const u8* palette)
 {
-  const auto look_up = [&](u32 index)
-  { return convert(Common::ReadBigEndian<u16>(palette + index * 2)); };
-
-  if (format == TextureFormat::C14X2)
+  const auto decode_c14x2 = [&](Canvas out, const u8* tile)
   {
-    return image.DecodeTiles<4, 4>(
-        [&](Canvas out, const u8* tile)
-        {
-          for (u32 i = 0; i < 16; ++i)
-            out.Put(i % 4, i / 4, look_up(Common::ReadBigEndian<u16>(tile + i * 2) & 0x3FFF));
-        });
-  }
+    const auto entry = [&](u32 i)
+    {
+      const u32 index = Common::ReadBigEndian<u16>(tile + i * 2) & 0x3FFF;
+      return Common::ReadBigEndian<u16>(palette + index * 2);
+    };
+    for (u32 i = 0; i < 16; i += 4)
+      out.Put(0, i / 4, convert(Texels{entry(i), entry(i + 1), entry(i + 2), entry(i + 3)}));
+  };
+  if (format == TextureFormat::C14X2)
+    return image.DecodeTiles<4, 4>(decode_c14x2);
 
   // The small palettes are decoded once.
   std::array<u32, 256> colors;
   const u32 color_count = TexDecoder_GetPaletteSize(format) / 2;
-  for (u32 i = 0; i < color_count; ++i)
-    colors[i] = look_up(i);
+  for (u32 i = 0; i < color_count; i += 4)
+  {
+    const Texels four = convert(LoadHalfwords(palette + i * 2));
+    std::memcpy(&colors[i], &four, sizeof(four));
+  }
 
   const auto decode_c4 = [&](Canvas out, const u8* tile)
   {
@@ -278,12 +281,12 @@ void DecodePaletted(const Image& image, TextureFormat format, const u8* palette,
 {
   switch (palette_format)
   {
-  case TLUTFormat::IA8:
-    return DecodePaletted<FromIA8>(image, format, palette);
-  case TLUTFormat::RGB565:
-    return DecodePaletted<FromRGB565>(image, format, palette);
-  case TLUTFormat::RGB5A3:
-    return DecodePaletted<FromRGB5A3>(image, format, palette);
+    case TLUTFormat::IA8:
+      return DecodePaletted<FromIA8>(image, format, palette);
+    case TLUTFormat::RGB565:
+      return DecodePaletted<FromRGB565>(image, format, palette);
+    case TLUTFormat::RGB5A3:
+      return DecodePaletted<FromRGB5A3>(image, format, palette);
   }
 }
 }  // namespace
@@ -296,28 +299,28 @@ void _TexDecoder_DecodeImpl(u8* dst, const u8* src, s32 width, s32 height, Textu
   const bool ssse3 = cpu.has_ssse3;
   switch (format)
   {
-  case TextureFormat::I4:
-    return image.DecodeTiles<8, 8>(ssse3 ? DecodeI4SSSE3 : DecodeI4);
-  case TextureFormat::I8:
-    return image.DecodeTiles<8, 4>(ssse3 ? DecodeI8SSSE3 : DecodeI8);
-  case TextureFormat::IA4:
-    return image.DecodeTiles<8, 4>(DecodeIA4);
-  case TextureFormat::IA8:
-    return image.DecodeTiles<4, 4>(ssse3 ? DecodeIA8SSSE3 : DecodeHalfwords<FromIA8>);
-  case TextureFormat::RGB565:
-    return image.DecodeTiles<4, 4>(DecodeHalfwords<FromRGB565>);
-  case TextureFormat::RGB5A3:
-    return image.DecodeTiles<4, 4>(ssse3 ? DecodeRGB5A3SSSE3 : DecodeHalfwords<FromRGB5A3>);
-  case TextureFormat::RGBA8:
-    return image.DecodeTiles<4, 4, 2 * TILE_SIZE>(ssse3 ? DecodeRGBA8SSSE3 : DecodeRGBA8);
-  case TextureFormat::C4:
-  case TextureFormat::C8:
-  case TextureFormat::C14X2:
-    return DecodePaletted(image, format, palette, palette_format);
-  case TextureFormat::CMPR:
-    return image.DecodeTiles<8, 8>(DecodeCMPR);
-  case TextureFormat::XFB:
-    return TexDecoder_DecodeXFBImage(dst, src, width, height, width * 2);
+    case TextureFormat::I4:
+      return image.DecodeTiles<8, 8>(ssse3 ? DecodeI4SSSE3 : DecodeI4);
+    case TextureFormat::I8:
+      return image.DecodeTiles<8, 4>(ssse3 ? DecodeI8SSSE3 : DecodeI8);
+    case TextureFormat::IA4:
+      return image.DecodeTiles<8, 4>(DecodeIA4);
+    case TextureFormat::IA8:
+      return image.DecodeTiles<4, 4>(ssse3 ? DecodeIA8SSSE3 : DecodeHalfwords<FromIA8>);
+    case TextureFormat::RGB565:
+      return image.DecodeTiles<4, 4>(DecodeHalfwords<FromRGB565>);
+    case TextureFormat::RGB5A3:
+      return image.DecodeTiles<4, 4>(ssse3 ? DecodeRGB5A3SSSE3 : DecodeHalfwords<FromRGB5A3>);
+    case TextureFormat::RGBA8:
+      return image.DecodeTiles<4, 4, 2 * TILE_SIZE>(ssse3 ? DecodeRGBA8SSSE3 : DecodeRGBA8);
+    case TextureFormat::C4:
+    case TextureFormat::C8:
+    case TextureFormat::C14X2:
+      return DecodePaletted(image, format, palette, palette_format);
+    case TextureFormat::CMPR:
+      return image.DecodeTiles<8, 8>(DecodeCMPR);
+    case TextureFormat::XFB:
+      return TexDecoder_DecodeXFBImage(dst, src, width, height, width * 2);
   }
   Common::ShowWarning(LogType::Video, "Invalid Texture Format {}! (_TexDecoder_DecodeImpl)",
                       format);
