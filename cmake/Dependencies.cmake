@@ -50,6 +50,7 @@ function(import_library name header)
 endfunction()
 import_library(picojson::picojson picojson.h)
 import_library(MbedTLS::crypto mbedtls/sha1.h mbedcrypto)
+import_library(GLX::GLX GL/glx.h GLX X11)
 import_library(cubeb::cubeb cubeb/cubeb.h cubeb)
 import_library(SFML::network SFML/Network.hpp sfml-network sfml-system)
 import_library(SPIRV-Cross::hlsl spirv_cross/spirv_hlsl.hpp

@@ -4,6 +4,9 @@
 
 #include <cstdlib>
 
+#include "VideoCommon/VideoBackendBase.h"
+#include "video/DisguisedGL.h"
+
 /// The layer keeps a few tables for as long as it is loaded.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions()
 {
@@ -39,6 +42,23 @@ void PrepareLlvmpipe()
   setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
   setenv("GALLIUM_DRIVER", "llvmpipe", 1);
 }
+
+/// Takes the slow way for every upload, copy and binding.
+std::unique_ptr<VideoBackendBase> MakeReducedGL33()
+{
+  return MakeDisguisedGLBackend(
+      {.version = 330,
+       .hidden_extensions = {"GL_AMD_pinned_memory", "GL_ARB_buffer_storage",
+                             "GL_ARB_texture_storage", "GL_ARB_texture_storage_multisample",
+                             "GL_ARB_copy_image", "GL_NV_copy_image",
+                             "GL_ARB_get_texture_sub_image", "GL_ARB_shading_language_420pack",
+                             "GL_ARB_ES2_compatibility", "GL_ARB_viewport_array"}});
+}
+
+std::unique_ptr<VideoBackendBase> MakeES32()
+{
+  return MakeDisguisedGLBackend({.es = true});
+}
 }  // namespace
 
 constexpr Renderer SOFTWARE{
@@ -46,8 +66,10 @@ constexpr Renderer SOFTWARE{
 constexpr Renderer VULKAN{.label = "Vulkan", .backend_name = "Vulkan", .prepare = PrepareLavapipe};
 constexpr Renderer OPENGL{
     .label = "OpenGL", .backend_name = "OGL", .prepare = PrepareLlvmpipe, .needs_window = true};
+constexpr Renderer OPENGL_3_3{.label = "OpenGL33", .backend_name = "OGL", .prepare = PrepareLlvmpipe, .needs_window = true, .make_backend = MakeReducedGL33};
+constexpr Renderer OPENGL_ES{.label = "OpenGLES", .backend_name = "OGL", .prepare = PrepareLlvmpipe, .needs_window = true, .counts_pixels = false, .make_backend = MakeES32};
 
 std::vector<Renderer> HardwareRenderers()
 {
-  return {VULKAN, OPENGL};
+  return {VULKAN, OPENGL, OPENGL_3_3, OPENGL_ES};
 }

@@ -36,6 +36,8 @@ struct Renderer
 extern const Renderer SOFTWARE;
 extern const Renderer VULKAN;
 extern const Renderer OPENGL;
+extern const Renderer OPENGL_3_3;
+extern const Renderer OPENGL_ES;
 
 /// All rows that run shaders.
 std::vector<Renderer> HardwareRenderers();

@@ -1,3 +1,4 @@
+#include "VideoBackends/OGL/VideoBackend.h"
 #include "VideoBackends/Software/VideoBackend.h"
 #include "VideoCommon/VideoBackendBase.h"
 
@@ -19,6 +20,7 @@ VideoBackendBase* FindDefault(const BackendList& list)
 BackendList BuildVideoBackendList()
 {
   BackendList list;
+  list.push_back(std::make_unique<OGL::VideoBackend>());
   list.push_back(std::make_unique<SW::VideoBackend>());
 
   if (!g_video_backend)

@@ -16,7 +16,8 @@ enum class AbstractPipelineUsage : u32
   Utility = 2,
 };
 
-/// Owns nothing: shaders and vertex format must live until the pipeline is made.
+/// Owns nothing: the shaders must live until the pipeline is made, the vertex format for as long as
+/// it is drawn with.
 struct AbstractPipelineConfig
 {
   const NativeVertexFormat* vertex_format = nullptr;  // null when no vertices are read

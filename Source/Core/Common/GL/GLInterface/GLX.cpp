@@ -1,0 +1,364 @@
+#include "Common/GL/GLInterface/GLX.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "Common/Alert.h"
+#include "Common/Log.h"
+#include "Common/Text.h"
+#include "Common/WindowSystemInfo.h"
+
+// Last, because of its macros.
+#include <GL/glx.h>
+
+namespace
+{
+/// Xlib's own answer to a refused request is to end the process. While a trap lives, the errors of
+/// its display are noted instead. The handler is process-wide, so there is one trap at a time.
+class ErrorTrap
+{
+public:
+  explicit ErrorTrap(Display* display) : m_lock(s_mutex)
+  {
+    // Errors of earlier requests are not ours to swallow.
+    XSync(display, False);
+    s_display = display;
+    s_failed = false;
+    s_previous_handler = XSetErrorHandler(Handle);
+  }
+  ~ErrorTrap() { XSetErrorHandler(s_previous_handler); }
+
+  bool Failed()
+  {
+    XSync(s_display, False);
+    return s_failed;
+  }
+
+private:
+  static int Handle(Display* display, XErrorEvent* error)
+  {
+    if (display != s_display)
+      return s_previous_handler.load()(display, error);
+    s_failed = true;
+    return 0;
+  }
+
+  static inline std::mutex s_mutex;  // held by the living trap; only Xlib locks inside it
+  static inline std::atomic<Display*> s_display;
+  static inline std::atomic<XErrorHandler> s_previous_handler;
+  static inline std::atomic<bool> s_failed;
+  std::lock_guard<std::mutex> m_lock;
+};
+
+/// Whether the server took every request of `call`.
+template <typename Call>
+bool Succeeds(Display* display, Call call)
+{
+  ErrorTrap trap(display);
+  call();
+  return !trap.Failed();
+}
+
+/// The result of `call`, or zero when the server refused one of its requests.
+template <typename Call>
+auto Attempt(Display* display, Call call)
+{
+  decltype(call()) result{};
+  return Succeeds(display, [&] { result = call(); }) ? result : decltype(result){};
+}
+
+std::optional<XWindowAttributes> QueryWindow(Display* display, Window window)
+{
+  XWindowAttributes attributes;
+  if (!Attempt(display, [&] { return XGetWindowAttributes(display, window, &attributes); }))
+    return std::nullopt;
+  return attributes;
+}
+
+bool HasGLX13(Display* display)
+{
+  int major = 0, minor = 0;
+  return glXQueryVersion(display, &major, &minor) && std::pair(major, minor) >= std::pair(1, 3);
+}
+
+std::vector<GLXFBConfig> ListConfigs(Display* display, int screen, const int* attributes)
+{
+  int count = 0;
+  GLXFBConfig* const list = glXChooseFBConfig(display, screen, attributes, &count);
+  if (!list)
+    return {};
+  std::vector<GLXFBConfig> configs(list, list + count);
+  XFree(list);
+  return configs;
+}
+
+/// A window has its visual from birth, so the choice is only among the configurations that use it.
+GLXFBConfig ChooseWindowConfig(Display* display, int screen, Visual* visual, bool stereo)
+{
+  // clang-format off
+  const int attributes[] = {GLX_DRAWABLE_TYPE, GLX_WINDOW_BIT | GLX_PBUFFER_BIT,
+                            GLX_RENDER_TYPE,   GLX_RGBA_BIT,
+                            GLX_DOUBLEBUFFER,  True,
+                            GLX_STEREO,        stereo,
+                            None};
+  // clang-format on
+  for (GLXFBConfig config : ListConfigs(display, screen, attributes))
+  {
+    int visual_id = 0;
+    glXGetFBConfigAttrib(display, config, GLX_VISUAL_ID, &visual_id);
+    if (VisualID(visual_id) == XVisualIDFromVisual(visual))
+      return config;
+  }
+  return nullptr;
+}
+
+Window ToWindow(void* handle)
+{
+  return Window(reinterpret_cast<std::uintptr_t>(handle));
+}
+
+bool Fail(const Common::LocatedPattern<>& text)
+{
+  Common::ShowWarning(LogType::Alert, text);
+  return false;
+}
+}  // namespace
+
+GLXInterfaceContext::~GLXInterfaceContext()
+{
+  if (m_rc)
+  {
+    if (glXGetCurrentContext() == m_rc && !GLXInterfaceContext::ClearCurrent())
+      LogNotice(LogType::Video, "Could not release drawing context.");
+    DeleteContext();
+  }
+  if (m_drawable)
+    DestroyDrawable(m_drawable);
+}
+
+void GLXInterfaceContext::DeleteContext()
+{
+  if (!Succeeds(m_display, [&] { glXDestroyContext(m_display, m_rc); }))
+    LogError(LogType::Video, "Attempt to release rendering context failed.");
+  m_rc = nullptr;
+}
+
+void GLXInterfaceContext::DestroyDrawable(XID drawable)
+{
+  const auto destroy = m_is_shared ? glXDestroyPbuffer : glXDestroyWindow;
+  if (!Succeeds(m_display, [&] { destroy(m_display, drawable); }))
+    LogError(LogType::Video, "Attempt to release device context failed.");
+}
+
+bool GLXInterfaceContext::Initialize(const WindowSystemInfo& window, bool stereo, bool core)
+{
+  m_display = static_cast<Display*>(window.display_connection);
+  m_window_handle = ToWindow(window.render_surface);
+  if (!m_display || !m_window_handle)
+    return false;
+  const auto attributes = QueryWindow(m_display, m_window_handle);
+  if (!attributes)
+    return false;
+  m_backbuffer_width = attributes->width;
+  m_backbuffer_height = attributes->height;
+  m_screen = XScreenNumberOfScreen(attributes->screen);
+
+  if (!HasGLX13(m_display))
+    return Fail("(1) Can't create an OpenGL Device context. Fail.");
+  m_config = ChooseWindowConfig(m_display, m_screen, attributes->visual, stereo);
+  if (!m_config)
+    return Fail("(2) Can't find a suitable PixelFormat.");
+  m_drawable = Attempt(
+      m_display, [&] { return glXCreateWindow(m_display, m_config, m_window_handle, nullptr); });
+  if (!m_drawable)
+    return Fail("(3) Can't set the PixelFormat.");
+  m_rc =
+      Attempt(m_display, [&]
+              { return glXCreateNewContext(m_display, m_config, GLX_RGBA_TYPE, nullptr, True); });
+  if (!m_rc)
+    return Fail("(4) Can't create an OpenGL rendering context.");
+  m_mode = GLInterfaceMode::OpenGL;
+
+  if (core && !UpgradeToCoreContext())
+    return false;
+  return MakeCurrent();
+}
+
+bool GLXInterfaceContext::UpgradeToCoreContext()
+{
+  if (!MakeCurrent())
+    return Fail("(5) Can't make dummy GLX context current.");
+  LoadExtensions();
+  if (!ClearCurrent())
+    return Fail("(6) Failed to switch out temporary context");
+
+  if (const Context core = CreateCoreContext(m_config, nullptr))
+  {
+    DeleteContext();
+    m_rc = core;
+  }
+  else
+  {
+    LogWarning(LogType::Video, "Failed to create a core OpenGL context. Using fallback context.");
+  }
+  return true;
+}
+
+void GLXInterfaceContext::LoadExtensions()
+{
+  // The address lookup answers every name, so only the list says what may be called.
+  const char* const list = glXQueryExtensionsString(m_display, m_screen);
+  const std::vector<std::string> extensions = Common::SplitString(list ? list : "", ' ');
+  const auto load = [&]<typename Pointer>(Pointer* pointer, const char* extension, const char* name)
+  {
+    if (std::ranges::count(extensions, extension) != 0)
+      *pointer = reinterpret_cast<Pointer>(GetFuncAddress(name));
+  };
+  load(&m_swap_interval_ext, "GLX_EXT_swap_control", "glXSwapIntervalEXT");
+  load(&m_swap_interval_mesa, "GLX_MESA_swap_control", "glXSwapIntervalMESA");
+  load(&m_create_context_attribs, "GLX_ARB_create_context", "glXCreateContextAttribsARB");
+  m_create_pbuffer = glXCreatePbuffer;
+}
+
+GLXInterfaceContext::Context GLXInterfaceContext::CreateContextWith(Config config, Context share,
+                                                                    std::span<const int> attributes)
+{
+  return Attempt(
+      m_display,
+      [&] { return m_create_context_attribs(m_display, config, share, True, attributes.data()); });
+}
+
+GLXInterfaceContext::Context GLXInterfaceContext::CreateCoreContext(Config config, Context share)
+{
+  if (!m_create_context_attribs)
+  {
+    LogWarning(LogType::Video, "Missing GLX_ARB_create_context extension");
+    return nullptr;
+  }
+
+  constexpr std::pair<int, int> VERSIONS[] = {{4, 6}, {4, 5}, {4, 4}, {4, 3}, {4, 2},
+                                              {4, 1}, {4, 0}, {3, 3}, {3, 2}};
+  for (const auto& [major, minor] : VERSIONS)
+  {
+    // clang-format off
+    const int attributes[] = {GLX_CONTEXT_PROFILE_MASK_ARB,  GLX_CONTEXT_CORE_PROFILE_BIT_ARB,
+                              GLX_CONTEXT_FLAGS_ARB,         GLX_CONTEXT_FORWARD_COMPATIBLE_BIT_ARB,
+                              GLX_CONTEXT_MAJOR_VERSION_ARB, major,
+                              GLX_CONTEXT_MINOR_VERSION_ARB, minor,
+                              None};
+    // clang-format on
+    if (const Context context = CreateContextWith(config, share, attributes))
+    {
+      LogInfo(LogType::Video, "GLX: Created a GL {}.{} core context", major, minor);
+      return context;
+    }
+  }
+  LogWarning(LogType::Video, "Unable to create a core OpenGL context of an acceptable version");
+  return nullptr;
+}
+
+std::unique_ptr<GLInterfaceContext> GLXInterfaceContext::CreateSharedContext()
+{
+  if (!m_create_pbuffer)
+  {
+    LogError(LogType::Video, "Missing GLX_ARB_pbuffer extension");
+    return nullptr;
+  }
+  constexpr int ANY_PBUFFER[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, None};
+  const std::vector<GLXFBConfig> configs = ListConfigs(m_display, m_screen, ANY_PBUFFER);
+  if (configs.empty())
+  {
+    LogError(LogType::Video, "Failed to obtain a compatible pbuffer pixel format");
+    return nullptr;
+  }
+
+  auto shared = std::make_unique<GLXInterfaceContext>();
+  shared->m_mode = m_mode;
+  shared->m_is_shared = true;
+  shared->m_display = m_display;
+  shared->m_screen = m_screen;
+  shared->m_config = configs.front();
+  constexpr int ONE_PIXEL[] = {GLX_PBUFFER_WIDTH, 1, GLX_PBUFFER_HEIGHT, 1, None};
+  shared->m_drawable =
+      Attempt(m_display, [&] { return m_create_pbuffer(m_display, shared->m_config, ONE_PIXEL); });
+  if (!shared->m_drawable)
+  {
+    LogError(LogType::Video, "Failed to create pbuffer");
+    return nullptr;
+  }
+  shared->m_rc = CreateCoreContext(shared->m_config, m_rc);
+  if (!shared->m_rc)
+    return nullptr;
+  return shared;
+}
+
+bool GLXInterfaceContext::MakeCurrent()
+{
+  return Attempt(m_display,
+                 [&] { return glXMakeContextCurrent(m_display, m_drawable, m_drawable, m_rc); });
+}
+
+bool GLXInterfaceContext::ClearCurrent()
+{
+  return Attempt(m_display, [&] { return glXMakeContextCurrent(m_display, None, None, nullptr); });
+}
+
+void GLXInterfaceContext::Update()
+{
+  if (const auto attributes = QueryWindow(m_display, m_window_handle))
+  {
+    m_backbuffer_width = attributes->width;
+    m_backbuffer_height = attributes->height;
+  }
+}
+
+void GLXInterfaceContext::UpdateSurface(void* window_handle)
+{
+  const Window window = ToWindow(window_handle);
+  if (window != m_window_handle)
+  {
+    const XID drawable =
+        Attempt(m_display, [&] { return glXCreateWindow(m_display, m_config, window, nullptr); });
+    if (!drawable)
+    {
+      LogError(LogType::Video, "Can't draw on the new window; staying with the old one.");
+      return;
+    }
+    const XID old_drawable = std::exchange(m_drawable, drawable);
+    m_window_handle = window;
+    MakeCurrent();
+    // The old window may be gone already, and its drawable with it.
+    Succeeds(m_display, [&] { glXDestroyWindow(m_display, old_drawable); });
+    if (m_swap_interval)
+      SwapInterval(*m_swap_interval);
+  }
+  Update();
+}
+
+void GLXInterfaceContext::Swap()
+{
+  // A frame for a window that was just closed is lost, and no more.
+  Succeeds(m_display, [&] { glXSwapBuffers(m_display, m_drawable); });
+}
+
+void GLXInterfaceContext::SwapInterval(int interval)
+{
+  m_swap_interval = interval;
+  if (m_swap_interval_ext)
+    Succeeds(m_display, [&] { m_swap_interval_ext(m_display, m_drawable, interval); });
+  else if (m_swap_interval_mesa)
+    m_swap_interval_mesa(interval);
+  else
+    LogError(LogType::Video,
+             "No support for SwapInterval (framerate clamped to monitor refresh rate).");
+}
+
+void* GLXInterfaceContext::GetFuncAddress(const std::string& name)
+{
+  return reinterpret_cast<void*>(
+      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name.c_str())));
+}
