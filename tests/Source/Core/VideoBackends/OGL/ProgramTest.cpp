@@ -50,7 +50,8 @@ TEST(OpenGLProgram, ComesBackFromItsBinary)
   const Triangle white("void main() { ocol0 = float4(1); }");
   EXPECT_EQ(white.DrawWith(white.MakePipeline(data).get()), Triangle::COLOUR);
   EXPECT_TRUE(white.MakePipeline(data)->GetCacheData().empty());
-  EXPECT_EQ(white.DrawWith(white.MakePipeline(std::span(data).first(3)).get()), (Colour{255, 255, 255}));
+  EXPECT_EQ(white.DrawWith(white.MakePipeline(std::span(data).first(3)).get()),
+            (Colour{255, 255, 255}));
 
   EXPECT_FALSE(white.MakePipeline(std::span(data).first(data.size() / 2)));
   data[0] ^= 1;
@@ -65,13 +66,17 @@ TEST(OpenGLProgram, ThatDoesNotLinkIsDumped)
   ASSERT_TRUE(video.Start(OPENGL));
   EXPECT_FALSE(Triangle("float4 nowhere(); void main() { ocol0 = nowhere(); }").MakePipeline());
 
-  const std::filesystem::directory_iterator dumps(FileUtil::LookUpUserPath(FileUtil::UserPathIndex::FailedShaders));
+  const std::filesystem::directory_iterator dumps(
+      FileUtil::LookUpUserPath(FileUtil::UserPathIndex::FailedShaders));
   ASSERT_NE(dumps, end(dumps));
   EXPECT_THAT(dumps->path().filename().string(), testing::StartsWith("bad_p_OGL_"));
-  EXPECT_THAT(video.TakeAlerts(), testing::StartsWith("Failed to link shaders: " + dumps->path().string()));
+  EXPECT_THAT(video.TakeAlerts(),
+              testing::StartsWith("Failed to link shaders: " + dumps->path().string()));
   std::string dump;
   FileUtil::LoadFileContents(dumps->path(), &dump);
-  EXPECT_THAT(dump, testing::ContainsRegex("^#version 450.*gl_Position.*#version 450.*nowhere.*Video Backend: OpenGL$"));
+  EXPECT_THAT(dump,
+              testing::ContainsRegex(
+                  "^#version 450.*gl_Position.*#version 450.*nowhere.*Video Backend: OpenGL$"));
   video.TakeComplaints();
 }
 
@@ -79,13 +84,14 @@ TEST(OpenGLProgram, HasItsIncludesPutIn)
 {
   const TemporaryFolder folder;
   folder.Write("own/a", "own a");
-  folder.Write("own/nested", "#include <a>\nend\n");
+  folder.Write("own/nested", "#include <b>\nend\n");
   folder.Write("own/self", "#include \"self\"\n");
   folder.Write("shared/a", "shared a\n");
+  folder.Write("shared/b", "shared b\n");
   const std::pair<const char*, const char*> cases[] = {
       {"x\n\n#include \"a\"\ny", "x\n\nown a\ny\n"},
       {"#include\t<a> // why\r\n", "shared a\n"},
-      {"#include \"nested\"", "shared a\nend\n"},
+      {"#include \"nested\"", "shared b\nend\n"},
       {"#include \"self\"", "#include \"self\"\n"},
       {"#include <unknown>\n#include <a\n#include \"\n#include a\n #include <a>\n",
        "#include <unknown>\n#include <a\n#include \"\n#include a\n #include <a>\n"},

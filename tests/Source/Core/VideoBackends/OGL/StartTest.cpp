@@ -36,9 +36,19 @@ TEST(OpenGLStart, DrawsOnEachVersion)
   } const cases[] = {
       {{}, GLSL450, true},
       {{.version = 430}, GLSL430, true},
-      {{.version = 410, .integers = {{GL_MAX_SAMPLES, 8}, {GL_MAX_COLOR_TEXTURE_SAMPLES, 6}, {GL_MAX_DEPTH_TEXTURE_SAMPLES, 7}}}, GLSL400, true, {1, 3, 6}},
+      {{.version = 410,
+        .integers = {{GL_MAX_SAMPLES, 8},
+                     {GL_MAX_COLOR_TEXTURE_SAMPLES, 6},
+                     {GL_MAX_DEPTH_TEXTURE_SAMPLES, 7}}},
+       GLSL400,
+       true,
+       {1, 3, 6}},
       {{.version = 320}, GLSL150, true, {1, 2, 4}},
-      {{.version = 310, .hidden_extensions = {"GL_ARB_texture_multisample"}}, GLSL140, false, {1}},
+      {{.version = 310,
+        .hidden_extensions = {"GL_ARB_texture_multisample", "GL_ARB_texture_storage_multisample"}},
+       GLSL140,
+       false,
+       {1}},
       {{.es = true, .version = 310}, ES310, true},
       {{.es = true, .version = 300}, ES300, false, {1}},
   };
@@ -61,7 +71,8 @@ TEST(OpenGLStart, SaysWhatTheDriverLacks)
   const std::pair<GLDisguise, const char*> cases[] = {
       {{.missing_functions = {"glBindSampler"}}, "Does your video card support OpenGL 2.0?"},
       {{.version = 210}, "Need OpenGL version 3."},
-      {{.version = 300, .hidden_extensions = {"GL_ARB_uniform_buffer_object", "GL_ARB_sampler_objects"}},
+      {{.version = 300,
+        .hidden_extensions = {"GL_ARB_uniform_buffer_object", "GL_ARB_sampler_objects"}},
        "OpenGL 3.1?\nGPU: OGL ERROR: Need GL_ARB_sampler_objects."},
       {{.integers = {{GL_MAX_VERTEX_ATTRIBS, 15}}}, "Number of attributes 15 not enough."},
       {{.integers = {{GL_MAX_TEXTURE_SIZE, 512}}}, "GL_MAX_TEXTURE_SIZE is 512"},
@@ -116,7 +127,8 @@ TEST(OpenGLStart, BuildsAProgramOnAContextThatIsNotCore)
   EXPECT_FALSE(context->IsGLES());
   EXPECT_FALSE(context->CreateSharedContext());
 
-  glUseProgram(GLHelpers::BuildProgram("void main() { gl_Position = gl_Vertex; }", "void main() { gl_FragColor = vec4(0.2, 0.4, 0.8, 1.0); }"));
+  glUseProgram(GLHelpers::BuildProgram("void main() { gl_Position = gl_Vertex; }",
+                                       "void main() { gl_FragColor = vec4(0.2, 0.4, 0.8, 1.0); }"));
   glRectf(-1, -1, 1, 1);
   context->Swap();
   EXPECT_EQ(window->Read().At(39, 29), Triangle::COLOUR);
