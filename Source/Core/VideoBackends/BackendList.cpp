@@ -1,5 +1,6 @@
 #include "VideoBackends/OGL/VideoBackend.h"
 #include "VideoBackends/Software/VideoBackend.h"
+#include "VideoBackends/Vulkan/VKMain.h"
 #include "VideoCommon/VideoBackendBase.h"
 
 namespace
@@ -21,6 +22,7 @@ BackendList BuildVideoBackendList()
 {
   BackendList list;
   list.push_back(std::make_unique<OGL::VideoBackend>());
+  list.push_back(std::make_unique<Vulkan::VideoBackend>());
   list.push_back(std::make_unique<SW::VideoBackend>());
 
   if (!g_video_backend)

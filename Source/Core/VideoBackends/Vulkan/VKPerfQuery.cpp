@@ -1,0 +1,147 @@
+#include "VideoBackends/Vulkan/VKPerfQuery.h"
+
+#include <algorithm>
+
+#include "Common/Alert.h"
+#include "VideoBackends/Vulkan/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/StateTracker.h"
+#include "VideoBackends/Vulkan/VKGfx.h"
+#include "VideoBackends/Vulkan/VulkanContext.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Gfx/AbstractTexture.h"
+#include "VideoCommon/Registers/EFBSize.h"
+#include "VideoCommon/VideoSettings.h"
+
+namespace Vulkan
+{
+namespace
+{
+bool IsCounted(PerfQueryGroup group)
+{
+  return group == PerfQueryGroup::EarlyDepth || group == PerfQueryGroup::LateDepth;
+}
+
+u32 ToEmulatedPixels(u64 samples)
+{
+  const u64 scaled = samples * EFB_WIDTH / g_framebuffer_manager->GetEFBWidth() * EFB_HEIGHT /
+                     g_framebuffer_manager->GetEFBHeight();
+  return u32(scaled / std::max(g_active_video_settings.multisamples, 1u));
+}
+}  // namespace
+
+bool VKPerfQuery::Initialize()
+{
+  if (!CreateQueryPool())
+  {
+    Common::ShowWarning(LogType::Video, "Failed to create query pool");
+    return false;
+  }
+  ResetQuery();
+  return true;
+}
+
+bool VKPerfQuery::CreateQueryPool()
+{
+  const VkQueryPoolCreateInfo info{
+      .sType = VK_STRUCTURE_TYPE_QUERY_POOL_CREATE_INFO,
+      .queryType = VK_QUERY_TYPE_OCCLUSION,
+      .queryCount = PERF_QUERY_BUFFER_SIZE,
+  };
+  return Succeeded(m_query_pool.Create(vkCreateQueryPool, g_vk_context->Device(), &info),
+                   "vkCreateQueryPool failed: ");
+}
+
+void VKPerfQuery::ResetQuery()
+{
+  PerfQueryBase::ResetQuery();
+  m_query_readback_pos = m_query_next_pos = 0;
+  vkCmdResetQueryPool(StateTracker::GetInstance()->LeaveRenderPass(), m_query_pool, 0,
+                      PERF_QUERY_BUFFER_SIZE);
+}
+
+void VKPerfQuery::EnableQuery(PerfQueryGroup group)
+{
+  if (m_query_count > PERF_QUERY_BUFFER_SIZE / 2)
+    MakeRoom();
+
+  // A query ends in the render pass in which it began, so the draw must find that one ready.
+  StateTracker& tracker = *StateTracker::GetInstance();
+  tracker.Bind();
+  if (!IsCounted(group))
+    return;
+
+  tracker.BeginRenderPass();
+  m_slots[m_query_next_pos].group = group;
+  vkCmdBeginQuery(
+      g_vk_cmd_manager->GetDrawCommandBuffer(), m_query_pool, m_query_next_pos,
+      g_vk_context->GPU().features.occlusionQueryPrecise ? VK_QUERY_CONTROL_PRECISE_BIT : 0);
+}
+
+void VKPerfQuery::DisableQuery(PerfQueryGroup group)
+{
+  if (!IsCounted(group))
+    return;
+
+  vkCmdEndQuery(g_vk_cmd_manager->GetDrawCommandBuffer(), m_query_pool, m_query_next_pos);
+  m_slots[m_query_next_pos].fence_counter = g_vk_cmd_manager->GetCurrentFenceCounter();
+  m_query_next_pos = (m_query_next_pos + 1) % PERF_QUERY_BUFFER_SIZE;
+  ++m_query_count;
+}
+
+void VKPerfQuery::FlushResults()
+{
+  if (!IsFlushed())
+  {
+    VKGfx::ExecuteCommandBuffer(true, true);
+    ReadbackQueries();
+  }
+  ASSERT(LogType::Video, IsFlushed());
+}
+
+void VKPerfQuery::MakeRoom()
+{
+  const bool is_full = m_query_count == PERF_QUERY_BUFFER_SIZE;
+  const bool none_is_submitted =
+      m_slots[m_query_readback_pos].fence_counter == g_vk_cmd_manager->GetCurrentFenceCounter();
+  if (is_full || none_is_submitted)
+    VKGfx::ExecuteCommandBuffer(true, is_full);
+  ReadbackQueries();
+}
+
+void VKPerfQuery::ReadbackQueries()
+{
+  const u64 completed_counter = g_vk_cmd_manager->GetCompletedFenceCounter();
+  const u32 outstanding = m_query_count;
+  u32 complete = 0;
+  while (complete < outstanding &&
+         m_slots[(m_query_readback_pos + complete) % PERF_QUERY_BUFFER_SIZE].fence_counter <=
+             completed_counter)
+    ++complete;
+
+  while (complete != 0)
+  {
+    const u32 batch = std::min(complete, PERF_QUERY_BUFFER_SIZE - m_query_readback_pos);
+    ReadbackQueries(batch);
+    complete -= batch;
+  }
+}
+
+void VKPerfQuery::ReadbackQueries(u32 query_count)
+{
+  ASSERT(LogType::Video, query_count <= m_query_count.load(std::memory_order_relaxed) &&
+                             (m_query_readback_pos + query_count) <= PERF_QUERY_BUFFER_SIZE);
+
+  std::array<u32, PERF_QUERY_BUFFER_SIZE> samples{};
+  Succeeded(vkGetQueryPoolResults(g_vk_context->Device(), m_query_pool, m_query_readback_pos,
+                                  query_count, query_count * sizeof(u32), samples.data(),
+                                  sizeof(u32), VK_QUERY_RESULT_WAIT_BIT),
+            "vkGetQueryPoolResults failed: ");
+  vkCmdResetQueryPool(StateTracker::GetInstance()->LeaveRenderPass(), m_query_pool,
+                      m_query_readback_pos, query_count);
+
+  for (u32 i = 0; i < query_count; ++i)
+    m_results[m_slots[m_query_readback_pos + i].group] += ToEmulatedPixels(samples[i]);
+  m_query_readback_pos = (m_query_readback_pos + query_count) % PERF_QUERY_BUFFER_SIZE;
+  m_query_count -= query_count;
+}
+}  // namespace Vulkan
