@@ -167,11 +167,13 @@ protected:
   JitCompileState m_compile;
 
   ConstantPool m_constant_pool;
-  FarCode m_far_code;
+  FarCode m_far_code;  // while far code is written: the place to go back to
   /// By the address of the host instruction that may fault.
   std::unordered_map<const u8*, BackPatchInfo> m_back_patches;
 
 private:
+  bool m_in_far_code = false;
+
   bool UsesFastmem(u8 flags) const;
   bool TestsForRAM(u8 flags) const;
   void RecordBackPatch(const u8* access, BackPatchInfo info);
@@ -198,5 +200,5 @@ private:
   void EmitNarrowSingle(u32 type);
   void EmitNarrowPair(u32 type);
   void EmitScaling(const std::array<u64, 64>& table, bool single, int scale);
-  void EmitInvalidQuantization(bool is_load, int scale);
+  void EmitInvalidQuantization(bool is_load, bool is_inline);
 };

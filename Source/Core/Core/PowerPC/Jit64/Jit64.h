@@ -68,6 +68,8 @@ public:
   bool AdvanceTime();
   /// The code for the pc. Null when `Run` has something to do first.
   const u8* FindOrCompileBlock();
+  /// Whether execution stops at the pc.
+  bool CheckBreakPoints();
   /// The block at the pc has met other values in the GQRs than it was compiled for.
   void StopAssumingGQRs();
   static void BeginBlockRun(BlockProfile& profile);
@@ -105,6 +107,7 @@ private:
   // The code space and its routines
   void ClearCodeSpace();
   void ReadOptions();
+  bool IsRunning() const;
   void GenerateDispatcher();
   void GenerateRoutines();
   const u8* GenerateMoveFromCR();
@@ -118,12 +121,12 @@ private:
   bool HasRoomLeft() const;
   void EmitGQRGuard(Common::IndexSet gqrs);
   void EmitHook(const HLE::Hook& hook);
-  void BeginOp(const AnalyzedBlock& analyzed, std::size_t index);
+  void CompileOp(const AnalyzedBlock& analyzed, std::size_t index);
   void EmitBreakpointCheck();
   void EmitPermissionTests();
-  void EmitRefusalUnless(const PendingJump& refused, u32 exception);
-  void EndOp(const AnalyzedBlock& analyzed);
+  void EmitRefusal(const PendingJump& refused, u32 exception);
   void EmitOpExceptionPath();
+  void EmitChecksBehindOp(u32 next_address);
   void EmitInterruptCheck(u32 next_address);
   void EmitGatherPipeCheck(HostRegisterSet in_use);
   bool IsProfiling() const { return m_options.enable_profiling && m_options.enable_debugging; }
@@ -201,20 +204,28 @@ private:
   // Loads, stores, caches
   std::optional<u32> GetKnownAddress(Instruction inst) const;
   RCOperand ClaimDisplacement(Instruction inst);
+  bool ChangesBase(Instruction inst) const;
+  void EmitLoad(Instruction inst, int bits, bool sign_extend, RCHostReg& result,
+                bool through_scratch);
   bool MergeSignExtension(Instruction load);
-  void FinishConstAddressStore(Instruction inst, u32 address, bool update, bool has_called_mmu);
+  void EmitConstAddressStore(Instruction inst, int bits, RCOperand value, u32 address);
   void EmitFloatStoreValue(u32 s, bool single);
+  void EmitStoreFromScratch(Instruction inst, int bits);
+  bool FallsBackFromPairedAccess(Instruction inst);
+  template <typename Transfer>
+  void EmitPairedAccess(Instruction inst, RCHandle& value, Transfer emit_transfer);
   void EmitQuantizedCall(const SharedRoutines::QuantizedTable* table, const X64Operand& gqr_half);
   bool IsCacheLineLoop(Instruction inst) const;
   void EmitCountLoopLines(X64Reg line_count);
   void EmitInvalidateLines(X64Reg address, X64Reg line_count);
+  PendingJump EmitZeroLineInRAM();
 
   // Integers
 
   // Floating point and paired singles
 
   const std::function<void(JitOptions&)> m_adjust_options;
-  u64 m_settings_callback = 0;
+  std::optional<u64> m_settings_callback;
 
   GPRRegCache gpr{*this};
   FPURegCache fpr{*this};
@@ -235,4 +246,5 @@ private:
   // What `Run` does when generated code has returned to it.
   bool m_clear_due = false;
   bool m_step_due = false;
+  bool m_at_breakpoint = false;
 };
