@@ -62,8 +62,12 @@ public:
     Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::AccurateCPUCache, cached);
     Config::SetOnLayer(Config::LayerKind::CurrentRun, Config::DebugModeEnabled,
                        m_options.debug != nullptr);
-    if (!Core::StartMachine(m_system, {.mmu = true, .cpu_core = m_options.cpu_core}))
+    if (!Core::StartMachine(m_system, {.mmu = true,
+                                       .recompiler = m_options.recompiler,
+                                       .adjust_recompiler = m_options.adjust_recompiler}))
+    {
       throw std::runtime_error("can't start the machine");
+    }
     Load();
     if (m_options.use_symbols)
       LoadSymbols();

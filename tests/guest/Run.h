@@ -8,7 +8,7 @@
 #include "Common/Types.h"
 #include "guest/Program.h"
 
-class CPUCoreBase;
+struct JitOptions;
 namespace Core
 {
 class CPUThreadGuard;
@@ -29,7 +29,8 @@ std::optional<MachineKind> ParseMachineKind(std::string_view name);
 struct RunOptions
 {
   MachineKind machine = MachineKind::Bat;
-  CPUCoreBase* cpu_core = nullptr;  // null: the interpreter
+  bool recompiler = false;
+  std::function<void(JitOptions&)> adjust_recompiler = nullptr;
   /// Gets what the guest writes to its output, on the CPU thread.
   std::function<void(std::string_view)> write;
   /// Names the program's functions for whoever debugs, and logs what its known ones print.

@@ -22,16 +22,17 @@ constexpr int FAILED = 125;
 
 int ShowUsage()
 {
-  fmt::print(stderr,
-             "usage: guest-run [--machine real|bat|paged|cached] [--core interpreter] [--time]\n"
-             "                 [--symbols] [--break ADDRESS|NAME [--if CONDITION]]... FILE.elf\n"
-             "Runs a static 32-bit big-endian ELF that uses the system calls write, exit and brk,\n"
-             "for instance one from\n"
-             "  powerpc-linux-gnu-gcc -O2 -mcpu=750 -static -nostdlib -ffreestanding "
-             "-Wl,-Ttext-segment=0x00100000\n"
-             "--symbols names the program's functions, and logs what OSReport and its like print.\n"
-             "--break shows registers, callers and code each time before the instruction there\n"
-             "executes; with --if only when the condition is not 0, for instance \"r3 == 5\".\n");
+  fmt::print(
+      stderr,
+      "usage: guest-run [--machine real|bat|paged|cached] [--core interpreter|recompiler]\n"
+      "                 [--time] [--symbols] [--break ADDRESS|NAME [--if CONDITION]]... FILE.elf\n"
+      "Runs a static 32-bit big-endian ELF that uses the system calls write, exit and brk,\n"
+      "for instance one from\n"
+      "  powerpc-linux-gnu-gcc -O2 -mcpu=750 -static -nostdlib -ffreestanding "
+      "-Wl,-Ttext-segment=0x00100000\n"
+      "--symbols names the program's functions, and logs what OSReport and its like print.\n"
+      "--break shows registers, callers and code each time before the instruction there\n"
+      "executes; with --if only when the condition is not 0, for instance \"r3 == 5\".\n");
   return FAILED;
 }
 
@@ -110,8 +111,8 @@ int main(int argc, char** argv)
     const std::string_view value = i + 1 < argc ? argv[i + 1] : "";
     if (argument == "--machine" && Guest::ParseMachineKind(value))
       options.machine = *Guest::ParseMachineKind(argv[++i]);
-    else if (argument == "--core" && value == "interpreter")
-      ++i;
+    else if (argument == "--core" && (value == "interpreter" || value == "recompiler"))
+      options.recompiler = std::string_view(argv[++i]) == "recompiler";
     else if (argument == "--symbols")
       options.use_symbols = true;
     else if (argument == "--break" && !value.empty())

@@ -105,14 +105,10 @@ void CoreTimingManager::ClearEventTypes()
   m_events.clear();
   m_event_types.clear();
 
-  m_global_timer = 0;
-  m_slice_length = 0;
-  m_ticks_per_downcount = 0;
+  m_globals = {};
   m_downcount_per_tick = 0;
   m_insertion_counter = 0;
   m_idled_cycles = 0;
-  m_time_base_start_value = 0;
-  m_time_base_start_ticks = 0;
   m_decrementer_start_value = 0;
   m_decrementer_start_ticks = 0;
 }
@@ -121,7 +117,7 @@ void CoreTimingManager::MoveEvents()
 {
   for (Event event; m_queue.Pop(&event);)
   {
-    event.time += m_global_timer;
+    event.time += m_globals.global_timer;
     PushEvent(event);
   }
 }
@@ -132,28 +128,29 @@ void CoreTimingManager::Advance()
   MoveEvents();
 
   // The old slice ran at the old factor.
-  const s64 executed = m_slice_length - GetRemainingTicks();
-  m_ticks_per_downcount = m_configured_ticks_per_downcount;
+  const s64 executed = m_globals.slice_length - GetRemainingTicks();
+  m_globals.ticks_per_downcount = m_configured_ticks_per_downcount;
   m_downcount_per_tick = m_configured_downcount_per_tick;
-  m_global_timer += executed;
-  m_slice_length = MAX_SLICE_LENGTH;
+  m_globals.global_timer += executed;
+  m_globals.slice_length = MAX_SLICE_LENGTH;
 
   m_in_event_loop = true;
-  while (!m_events.empty() && m_events.front().time <= m_global_timer)
+  while (!m_events.empty() && m_events.front().time <= m_globals.global_timer)
   {
     std::ranges::pop_heap(m_events, IsLater);
     const Event event = m_events.back();
     m_events.pop_back();
-    event.type->callback(m_system, event.user_data, m_global_timer - event.time);
+    event.type->callback(m_system, event.user_data, m_globals.global_timer - event.time);
   }
   m_in_event_loop = false;
 
   if (!m_events.empty())
   {
-    m_slice_length = s32(std::min<s64>(m_events.front().time - m_global_timer, MAX_SLICE_LENGTH));
+    m_globals.slice_length =
+        s32(std::min<s64>(m_events.front().time - m_globals.global_timer, MAX_SLICE_LENGTH));
   }
   PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
-  power_pc.GetState().downcount = s32(float(m_slice_length) * m_downcount_per_tick);
+  power_pc.GetState().downcount = s32(float(m_globals.slice_length) * m_downcount_per_tick);
   // A single step delivers interrupts behind its instruction, or a debugger whose guest always has
   // one waiting would never get past a breakpoint.
   if (!m_system.GetCPU().IsInSingleStep())
@@ -162,7 +159,7 @@ void CoreTimingManager::Advance()
 
 s64 CoreTimingManager::GetRemainingTicks() const
 {
-  return s32(float(m_system.GetPowerPC().GetState().downcount) * m_ticks_per_downcount);
+  return s32(float(m_system.GetPowerPC().GetState().downcount) * m_globals.ticks_per_downcount);
 }
 
 void CoreTimingManager::ShortenCurrentSlice(s64 cycles)
@@ -171,15 +168,15 @@ void CoreTimingManager::ShortenCurrentSlice(s64 cycles)
   const s64 remaining = GetRemainingTicks();
   if (cycles >= remaining)
     return;
-  m_slice_length += s32(cycles - remaining);
+  m_globals.slice_length += s32(cycles - remaining);
   m_system.GetPowerPC().GetState().downcount = s32(float(cycles) * m_downcount_per_tick);
 }
 
 s64 CoreTimingManager::GetTicks() const
 {
   if (m_in_event_loop)
-    return m_global_timer;
-  return m_global_timer + m_slice_length - GetRemainingTicks();
+    return m_globals.global_timer;
+  return m_globals.global_timer + m_globals.slice_length - GetRemainingTicks();
 }
 
 void CoreTimingManager::Idle()

@@ -43,6 +43,16 @@ enum class ScheduleOrigin
   AskAtCall = 2,
 };
 
+/// What it takes to tell the time from the downcount. Recompiled code reads it.
+struct TimingGlobals
+{
+  s64 global_timer = 0;  // ticks at the start of the slice; exact while events run
+  s32 slice_length = 0;
+  u64 time_base_start_value = 0;
+  u64 time_base_start_ticks = 0;
+  float ticks_per_downcount = 0;  // 1 / overclock, as the current slice has it
+};
+
 /// Timed events of the machine, counted in CPU ticks.
 /// The CPU thread owns the heap and all else here; any thread may schedule.
 class CoreTimingManager
@@ -72,8 +82,9 @@ public:
   void Advance();
   void ShortenCurrentSlice(s64 cycles);
   /// For single steps, which do not count the cycles of an instruction.
-  void SetSliceLength(s32 length) { m_slice_length = length; }
+  void SetSliceLength(s32 length) { m_globals.slice_length = length; }
   s64 GetTicks() const;
+  const TimingGlobals& GetGlobals() const { return m_globals; }
   /// The guest waits: ends the slice.
   void Idle();
   void SleepUntil(std::chrono::steady_clock::time_point time);
@@ -83,10 +94,10 @@ public:
   void SetSyncOnIdle(bool sync) { m_sync_gpu_on_idle = sync; }
 
   // Where time base and decrementer were last written, for `HW::TimerUnit`.
-  u64 GetTimeBaseStartValue() const { return m_time_base_start_value; }
-  void SetTimeBaseStartValue(u64 value) { m_time_base_start_value = value; }
-  u64 GetTimeBaseStartTicks() const { return m_time_base_start_ticks; }
-  void SetTimeBaseStartTicks(u64 ticks) { m_time_base_start_ticks = ticks; }
+  u64 GetTimeBaseStartValue() const { return m_globals.time_base_start_value; }
+  void SetTimeBaseStartValue(u64 value) { m_globals.time_base_start_value = value; }
+  u64 GetTimeBaseStartTicks() const { return m_globals.time_base_start_ticks; }
+  void SetTimeBaseStartTicks(u64 ticks) { m_globals.time_base_start_ticks = ticks; }
   u32 GetDecrementerStartValue() const { return m_decrementer_start_value; }
   void SetDecrementerStartValue(u32 value) { m_decrementer_start_value = value; }
   u64 GetDecrementerStartTicks() const { return m_decrementer_start_ticks; }
@@ -96,13 +107,8 @@ private:
   s64 GetRemainingTicks() const;
   void PushEvent(Event event);
 
-  s64 m_global_timer = 0;  // ticks at the start of the slice; exact while events run
-  s32 m_slice_length = 0;
-  u64 m_time_base_start_value = 0;
-  u64 m_time_base_start_ticks = 0;
-  // The factors of the current slice: 1 / overclock and overclock.
-  float m_ticks_per_downcount = 0;
-  float m_downcount_per_tick = 0;
+  TimingGlobals m_globals;
+  float m_downcount_per_tick = 0;  // the overclock of the current slice
   Core::System& m_system;
 
   std::unordered_map<std::string, EventType> m_event_types;

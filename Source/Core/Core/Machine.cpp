@@ -16,6 +16,8 @@
 #include "Core/HW/TimerUnit.h"
 #include "Core/IOS/Kernel.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
+#include "Core/PowerPC/Jit64/Jit64.h"
+#include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
@@ -61,6 +63,16 @@ void InitProcessor(System& system)
   power_pc.GetDebugInterface().Init();
 }
 
+CPUCoreBase& ChooseCore(System& system, const MachineOptions& options)
+{
+  if (options.cpu_core)
+    return *options.cpu_core;
+  if (!options.recompiler)
+    return system.GetInterpreter();
+  system.GetJitInterface().SetCore(std::make_unique<Jit64>(system, options.adjust_recompiler));
+  return *system.GetJitInterface().GetCore();
+}
+
 /// All but the CPU thread.
 void BringUp(System& system, const MachineOptions& options, CPUCoreBase& core)
 {
@@ -82,6 +94,8 @@ void TakeDown(System& system, CPUCoreBase& core)
   const ActingAsCPUThread acting;
   system.GetPowerPC().GetDebugInterface().Shutdown();  // takes patches out of what is still there
   core.Shutdown();
+  if (system.GetJitInterface().GetCore() == &core)
+    system.GetJitInterface().SetCore(nullptr);
   system.GetDVDThread().Stop();
   system.SetIOS(nullptr);          // takes its events out of the timing
   system.GetPowerPC().Shutdown();  // no thread schedules its events from here on
@@ -104,7 +118,7 @@ bool StartMachine(System& system, const MachineOptions& options)
   system.SetMMUMode(options.mmu);
   system.SetPauseOnPanicMode(options.pause_on_panic);
 
-  CPUCoreBase& core = options.cpu_core ? *options.cpu_core : system.GetInterpreter();
+  CPUCoreBase& core = ChooseCore(system, options);
   try
   {
     BringUp(system, options, core);

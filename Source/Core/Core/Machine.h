@@ -1,6 +1,9 @@
 #pragma once
 
+#include <functional>
+
 class CPUCoreBase;
+struct JitOptions;
 namespace Core
 {
 class System;
@@ -14,7 +17,11 @@ struct MachineOptions
   bool pause_on_panic = false;
   float overclock = 1;  // factor on the speed of the guest's CPU
 
-  /// What executes guest code; it must outlive the machine. Null: the interpreter.
+  /// Guest code is recompiled, not interpreted.
+  bool recompiler = false;
+  /// Changes what the settings have given the recompiler, each time that it reads them.
+  std::function<void(JitOptions&)> adjust_recompiler = nullptr;
+  /// Executes guest code in the place of either; it must outlive the machine.
   CPUCoreBase* cpu_core = nullptr;
 };
 

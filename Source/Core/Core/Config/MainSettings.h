@@ -30,8 +30,8 @@ inline constinit const Setting<bool> RushFramePresentation{{Main, "Core", "RushF
                                                            false};
 inline constinit const Setting<bool> LowDCBZHack{{Main, "Core", "LowDCBZHack"}, false};
 inline constinit const Setting<bool> UseFMA{{Main, "Core", "UseFMA"}, &Detail::HostHasFMA};
-inline constinit const Setting<bool> Fastmem{{Main, "Core", "Fastmem"}, false};
-inline constinit const Setting<bool> FastmemArena{{Main, "Core", "FastmemArena"}, false};
+inline constinit const Setting<bool> Fastmem{{Main, "Core", "Fastmem"}, true};
+inline constinit const Setting<bool> FastmemArena{{Main, "Core", "FastmemArena"}, true};
 inline constinit const Setting<bool> FPRF{{Main, "Core", "FPRF"}, false};
 inline constinit const Setting<bool> AccurateNaNs{{Main, "Core", "AccurateNaNs"}, false};
 inline constinit const Setting<bool> AccurateFmadds{{Main, "Core", "AccurateFmadds"}, false};

@@ -43,6 +43,16 @@ public:
     ++(translated ? m_not_taken : m_not_taken_untranslated)[{origin, origin + 4, instruction.word}];
   }
 
+  // Many rounds of a loop at once. The key has the destination above the origin.
+  void AddTakenHitsTranslated(u64 key, Instruction instruction, u32 count)
+  {
+    AddHits(m_taken, key, instruction, count);
+  }
+  void AddTakenHitsUntranslated(u64 key, Instruction instruction, u32 count)
+  {
+    AddHits(m_taken_untranslated, key, instruction, count);
+  }
+
   const Hits& GetTaken(bool translated) const
   {
     return translated ? m_taken : m_taken_untranslated;
@@ -53,6 +63,12 @@ public:
   }
 
 private:
+  static void AddHits(Hits& hits, u64 key, Instruction instruction, u32 count)
+  {
+    if (count != 0)
+      hits[{u32(key), u32(key >> 32), instruction.word}] += count;
+  }
+
   bool m_recording = false;
   Hits m_taken, m_not_taken, m_taken_untranslated, m_not_taken_untranslated;
 };

@@ -9,6 +9,8 @@
 #include "Core/Debugger/PPCSymbolDatabase.h"
 #include "Core/HLE/HLE_Misc.h"
 #include "Core/HLE/HLE_Print.h"
+#include "Core/PowerPC/JitInterface.h"
+#include "Core/System.h"
 
 namespace HLE
 {
@@ -65,6 +67,7 @@ void SetHook(u32 address, u32 index)
 {
   s_hooks[address] = index;
   Detail::s_any_hooks = true;
+  Core::System::GetInstance().GetJitInterface().InvalidateICache(address, 4, true);
 }
 
 void SetHooksOfKnownFunctions(const PPCSymbolDatabase& symbols)
@@ -82,6 +85,7 @@ void ClearHooks()
 {
   s_hooks.clear();
   Detail::s_any_hooks = false;
+  Core::System::GetInstance().GetJitInterface().ClearBlockCache();
 }
 
 Hook LookupHook(const PPCSymbolDatabase& symbols, u32 address, CPUCore core)

@@ -1,11 +1,52 @@
 #include "Core/PowerPC/JitThunks.h"
 
+#include "Common/FloatUtil.h"
+#include "Core/Core.h"
 #include "Core/CoreTiming.h"
+#include "Core/HLE/HLE.h"
 #include "Core/HW/GPFifo.h"
+#include "Core/PowerPC/Interpreter/FloatingPoint.h"
+#include "Core/PowerPC/Interpreter/Interpreter.h"
+#include "Core/PowerPC/Jit64/Jit64.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+
+u32 AdvanceTimeThunk(Jit64& jit)
+{
+  return jit.AdvanceTime();
+}
+
+const u8* FindOrCompileBlockThunk(Jit64& jit)
+{
+  return jit.FindOrCompileBlock();
+}
+
+u32 CheckBreakPointsThunk(Jit64& jit)
+{
+  return jit.CheckBreakPoints();
+}
+
+void StopAssumingGQRsThunk(Jit64& jit)
+{
+  jit.StopAssumingGQRs();
+}
+
+void BeginBlockRunThunk(BlockProfile& profile)
+{
+  Jit64::BeginBlockRun(profile);
+}
+
+void ProfileBlockRunThunk(BlockProfile& profile, u32 cycles)
+{
+  Jit64::ProfileBlockRun(profile, cycles);
+}
+
+void InterpretThunk(Interpreter& interpreter, u32 word, PowerPC::InterpreterHandler handler)
+{
+  handler(interpreter, word);
+}
 
 void InvalidateICacheLineThunk(JitInterface& jit_interface, u32 address)
 {
@@ -99,7 +140,56 @@ void RefreshPageTableMappingsThunk(MMU& mmu)
 {
   mmu.RefreshPageTableMappings();
 }
+
+void ICacheResetFromHID0(PowerPCState& state, JitInterface& jit_interface)
+{
+  state.instruction_cache.Reset(jit_interface);
+}
+
+u32 ConvertDoubleToSingleBitsThunk(u64 value)
+{
+  return ConvertDoubleToSingleBits(value);
+}
+
+void ReportInvalidQuantizationThunk(u32 is_load)
+{
+  Interpreter::ReportInvalidQuantization(is_load != 0);
+}
+
+// The target of a return still has the low bits of LR.
+
+void HitTakenTranslatedThunk(BranchRecorder& recorder, u32 origin, u32 destination, u32 word)
+{
+  recorder.HitTaken(origin, destination & ~3u, word, true);
+}
+
+void HitTakenUntranslatedThunk(BranchRecorder& recorder, u32 origin, u32 destination, u32 word)
+{
+  recorder.HitTaken(origin, destination & ~3u, word, false);
+}
+
+void HitNotTakenThunk(BranchRecorder& recorder, u32 origin, u32 word, u32 translated)
+{
+  recorder.HitNotTaken(origin, word, translated != 0);
+}
+
+void AddTakenHitsTranslatedThunk(BranchRecorder& recorder, u64 key, u32 word, u32 count)
+{
+  recorder.AddTakenHitsTranslated(key, word, count);
+}
+
+void AddTakenHitsUntranslatedThunk(BranchRecorder& recorder, u64 key, u32 word, u32 count)
+{
+  recorder.AddTakenHitsUntranslated(key, word, count);
+}
 }  // namespace PowerPC
+
+void HLE::ExecuteThunk(Core::System& system, u32 hook_index)
+{
+  const Core::CPUThreadGuard guard(system);
+  const Common::ScopedDefaultFloatMode float_mode;
+  Execute(guard, system.GetPowerPC().GetState().pc, hook_index);
+}
 
 void CoreTiming::IdleThunk()
 {

@@ -22,6 +22,9 @@ constexpr u32 EXCEPTION_FP_UNAVAILABLE = 0x040;
 constexpr u32 EXCEPTION_PROGRAM = 0x080;
 constexpr u32 EXCEPTION_PERFORMANCE_MONITOR = 0x100;
 constexpr u32 EXCEPTION_MEMORY_CHECK = 0x200;  // a debugger's; the guest never sees it
+/// Those that wait for MSR[EE].
+constexpr u32 EXCEPTION_INTERRUPTS =
+    EXCEPTION_DECREMENTER | EXCEPTION_EXTERNAL_INTERRUPT | EXCEPTION_PERFORMANCE_MONITOR;
 
 constexpr u32 MSR_LE = 0x00000001;
 constexpr u32 MSR_RI = 0x00000002;
@@ -66,6 +69,10 @@ constexpr u32 SPR_HID2 = 920;
 constexpr u32 SPR_WPAR = 921;
 constexpr u32 SPR_DMAU = 922;
 constexpr u32 SPR_DMAL = 923;
+constexpr u32 SPR_UPMC1 = 937;
+constexpr u32 SPR_UPMC2 = 938;
+constexpr u32 SPR_UPMC3 = 941;
+constexpr u32 SPR_UPMC4 = 942;
 constexpr u32 SPR_MMCR0 = 952;
 constexpr u32 SPR_PMC1 = 953;
 constexpr u32 SPR_PMC2 = 954;
@@ -74,6 +81,7 @@ constexpr u32 SPR_PMC3 = 957;
 constexpr u32 SPR_PMC4 = 958;
 constexpr u32 SPR_HID0 = 1008;
 constexpr u32 SPR_HID1 = 1009;
+constexpr u32 SPR_IABR = 1010;
 constexpr u32 SPR_HID4 = 1011;
 
 constexpr u32 HID0_ICE = 0x00008000;    // instruction cache enabled

@@ -40,6 +40,9 @@ public:
   /// may leave exceptions pending.
   static PowerPC::InterpreterHandler GetHandlerForInstruction(PowerPC::Instruction inst);
 
+  /// The alert for a GQR whose type is none.
+  static void ReportInvalidQuantization(bool is_load);
+
   /// Logs every instruction, and the registers before it.
   void SetTracing(bool tracing) { m_trace = tracing; }
 

@@ -103,7 +103,7 @@ PairedSingle Helper_Dequantize(MMU& mmu, const PowerPCState& state, u32 address,
     case QuantizationType::S16:
       return ReadIntegers<s16, u32>(mmu, address, scale, single);
   }
-  ASSERT_MSG(LogType::PowerPC, 0, "PS dequantize - unknown type to read");
+  Interpreter::ReportInvalidQuantization(true);
   return {};
 }
 
@@ -163,9 +163,17 @@ void Helper_Quantize(MMU& mmu, const PowerPCState& state, u32 address, u32 gqr, 
     case QuantizationType::S16:
       return WriteIntegers<s16, u32>(mmu, address, source, scale, single);
   }
-  ASSERT(LogType::PowerPC, 0);
+  Interpreter::ReportInvalidQuantization(false);
 }
 }  // namespace
+
+void Interpreter::ReportInvalidQuantization(bool is_load)
+{
+  if (is_load)
+    ASSERT_MSG(LogType::PowerPC, 0, "PS dequantize - unknown type to read");
+  else
+    ASSERT(LogType::PowerPC, 0);
+}
 
 bool Interpreter::LoadQuantized(Instruction inst, u32 address, u32 gqr, bool single)
 {

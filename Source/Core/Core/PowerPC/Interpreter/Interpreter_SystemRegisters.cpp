@@ -14,11 +14,6 @@ using namespace PowerPC;
 
 namespace
 {
-constexpr u32 SPR_UPMC1 = 937;
-constexpr u32 SPR_UPMC2 = 938;
-constexpr u32 SPR_UPMC3 = 941;
-constexpr u32 SPR_UPMC4 = 942;
-constexpr u32 SPR_IABR = 1010;
 constexpr u32 SPR_THRM1 = 1020;
 constexpr u32 SPR_THRM2 = 1021;
 constexpr u32 SPR_THRM3 = 1022;
