@@ -24,7 +24,7 @@ float AdjustForRange(float distance, s32 x)
   const FogRange& range = bpmem.fog_range;
   const float offset = float(x - s32(range.base.center) + 342) / xfmem.viewport.half_width;
   const float place = std::clamp(9 - std::abs(offset) * 9, 0.0f, 9.0f);
-  const u32 lower = Common::SaturatingCast<u32>(place);
+  const u32 lower = std::min(Common::SaturatingCast<u32>(place), 9u);
   const float weight = float(lower + 1) - place;
   const float k =
       range.Factor(lower) * weight + range.Factor(std::min(lower + 1, 9u)) * (1 - weight);

@@ -12,7 +12,6 @@
 #include "VideoBackends/Software/TransformUnit.h"
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
-#include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/CPMemory.h"
@@ -103,14 +102,16 @@ std::array<u32, MAX_COLOR_CHANNELS> ReadColors(const u8* vertex,
 std::span<u8> SWVertexLoader::PrepareForAdditionalData(GXPrimitive primitive, u32 count, u32 stride,
                                                        bool)
 {
-  // The clipper must see culled triangles too: they set the plane of a depth freeze.
   return VertexManagerBase::PrepareForAdditionalData(primitive, count, stride, false);
+}
+
+void SWVertexLoader::AddCulledRun(GXPrimitive primitive, u32 count, u32 stride)
+{
+  AddRun(primitive, count, stride);
 }
 
 void SWVertexLoader::DrawCurrentBatch(u32, u32, u32)
 {
-  if (g_bounding_box->IsEnabled())
-    g_bounding_box->Flush();
   m_setup_unit.Begin(PRIMITIVES[m_current_primitive]);
   Rasterizer::LoadTevKonstColors();
   TextureSampler::ForgetTextures();

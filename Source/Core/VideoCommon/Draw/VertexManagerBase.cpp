@@ -28,8 +28,8 @@ PrimitiveKind GetPrimitiveKind(GXPrimitive primitive)
 {
   if (!FormsTriangles(primitive))
     return primitive == GXPrimitive::Points ? PrimitiveKind::Points : PrimitiveKind::Lines;
-  return g_backend_info.supports_primitive_restart ? PrimitiveKind::TriangleStrip :
-                                                     PrimitiveKind::Triangles;
+  return g_backend_info.supports_primitive_restart ? PrimitiveKind::TriangleStrip
+                                                   : PrimitiveKind::Triangles;
 }
 }  // namespace
 
@@ -109,7 +109,7 @@ void VertexManagerBase::AddRun(GXPrimitive primitive, u32 count, u32 stride)
   m_cur_buffer_pointer += count * stride;
 }
 
-void VertexManagerBase::AddCulledRun(u32 count, u32 stride)
+void VertexManagerBase::AddCulledRun(GXPrimitive, u32 count, u32 stride)
 {
   m_index_generator.SkipVertices(count);
   m_cur_buffer_pointer += count * stride;
@@ -150,13 +150,9 @@ void VertexManagerBase::DrawCurrentBatch(u32 base_index, u32 index_count, u32 ba
   g_gfx->DrawIndexed(base_index, index_count, base_vertex);
 }
 
-void VertexManagerBase::UploadUniforms()
-{
-}
+void VertexManagerBase::UploadUniforms() {}
 
-void VertexManagerBase::UploadUtilityUniforms(const void*, u32)
-{
-}
+void VertexManagerBase::UploadUtilityUniforms(const void*, u32) {}
 
 bool VertexManagerBase::UploadTexelBufferWithPalette(const void*, u32, TexelBufferFormat, u32&,
                                                      const void*, u32, TexelBufferFormat, u32&)

@@ -43,7 +43,7 @@ public:
   /// Takes the vertices that were written there into the batch.
   void AddRun(GXPrimitive primitive, u32 count, u32 stride);
   /// The same without indices: the vertices aren't drawn, but depth freeze still sees them.
-  void AddCulledRun(u32 count, u32 stride);
+  virtual void AddCulledRun(GXPrimitive primitive, u32 count, u32 stride);
   /// The longest run that fits an empty batch.
   u32 GetLongestRun(GXPrimitive primitive) const;
   /// The longest run whose indices fit the present batch.

@@ -52,7 +52,7 @@ void AddWhole(GXPrimitive primitive, const VertexLoader& loader, const u8* src, 
   const u32 kept = loader.Load(src, count, vertices);
 
   if (cull_all || IsCulledOnCPU(primitive, layout, vertices, kept))
-    g_vertex_manager->AddCulledRun(kept, layout.stride);
+    g_vertex_manager->AddCulledRun(primitive, kept, layout.stride);
   else
     g_vertex_manager->AddRun(primitive, kept, layout.stride);
 }

@@ -1,0 +1,226 @@
+#include "Core/Config/GraphicsSettings.h"
+#include "SoftwareTest.h"
+#include "VideoBackends/Software/EFB.h"
+#include "VideoBackends/Software/TextureEncoder.h"
+#include "VideoCommon/Gfx/AbstractFramebuffer.h"
+#include "VideoCommon/Gfx/AbstractGfx.h"
+#include "VideoCommon/Gfx/AbstractStagingTexture.h"
+#include "VideoCommon/Gfx/AbstractTexture.h"
+#include "VideoCommon/ShaderGen/EfbCopyToRamParams.h"
+#include "VideoCommon/Textures/TextureDecoder.h"
+
+namespace
+{
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SoftwareCopy : public SoftwareTest
+{
+protected:
+  static constexpr int LEFT = 6, TOP = 3, SIZE = 16;
+
+  /// Four kilobytes, all zeros but for the copy.
+  std::vector<u8> Copy(const EfbCopyToRamParams& params, const Common::Rectangle<int>& rect,
+                       u32 stride, bool half = false, float y_scale = 1, float gamma = 1)
+  {
+    scene.Flush().BP(BP_COPY_SIZE, (rect.GetWidth() - 1) | (rect.GetHeight() - 1) << 10);
+    scene.BP(BP_COPY_STRIDE, stride / 32).BP(BP_COPY_TRIGGER, half << 9, 1 << 9);
+    const auto staging =
+        g_gfx->CreateStagingTexture(StagingTextureType::Readback, {.width = 128, .height = 8});
+    SW::TextureEncoder::Encode(staging.get(), params, stride, rect, half, y_scale, gamma);
+    return {staging->GetMappedPointer(), staging->GetMappedPointer() + 4096};
+  }
+
+  std::vector<u8> CopyToXfb(const Common::Rectangle<int>& rect, float y_scale = 1, float gamma = 1)
+  {
+    return Copy({.copy_format = EFBCopyFormat::XFB}, rect, 32, false, y_scale, gamma);
+  }
+
+  /// The average of the pixels that a texel stands for. A depth's bytes count as a colour's.
+  Colour SourceTexel(int s, int t, bool half, bool depth)
+  {
+    std::array<int, 4> sum{};
+    for (int i = 0; i < 4; ++i)
+    {
+      const Pixel p = {LEFT + (half ? 2 * s + i % 2 : s), TOP + (half ? 2 * t + i / 2 : t)};
+      const Colour c = depth ? Colour::FromARGB(0xFF000000 | scene.DepthAt(p)) : scene.ColourAt(p);
+      sum = {sum[0] + c.r, sum[1] + c.g, sum[2] + c.b, sum[3] + c.a};
+    }
+    return {u8(sum[0] / 4), u8(sum[1] / 4), u8(sum[2] / 4), u8(sum[3] / 4)};
+  }
+};
+
+struct CopyFormat
+{
+  EFBCopyFormat copy;
+  TextureFormat texture;
+  u32 stride;            // of sixteen texels
+  const char* channels;  // what red, green, blue and alpha decode to; 'i' is red or the intensity
+  std::array<int, 4> bits;
+  bool of_depth;
+};
+const CopyFormat COPY_FORMATS[] = {
+    {EFBCopyFormat::R4, TextureFormat::I4, 64, "iiii", {4, 4, 4, 4}, true},
+    {EFBCopyFormat::R8_0x1, TextureFormat::I8, 64, "iiii", {8, 8, 8, 8}, true},
+    {EFBCopyFormat::RA4, TextureFormat::IA4, 64, "iiia", {4, 4, 4, 4}, false},
+    {EFBCopyFormat::RA8, TextureFormat::IA8, 128, "iiia", {8, 8, 8, 8}, false},
+    {EFBCopyFormat::RGB565, TextureFormat::RGB565, 128, "rgba", {5, 6, 5, 0}, false},
+    {EFBCopyFormat::RGB5A3, TextureFormat::RGB5A3, 128, "rgba", {4, 4, 4, 3}, false},
+    {EFBCopyFormat::RGBA8, TextureFormat::RGBA8, 256, "rgba", {8, 8, 8, 8}, true},
+    {EFBCopyFormat::A8, TextureFormat::I8, 64, "aaaa", {8, 8, 8, 8}, false},
+    {EFBCopyFormat::R8, TextureFormat::I8, 64, "iiii", {8, 8, 8, 8}, true},
+    {EFBCopyFormat::G8, TextureFormat::I8, 64, "gggg", {8, 8, 8, 8}, true},
+    {EFBCopyFormat::B8, TextureFormat::I8, 64, "bbbb", {8, 8, 8, 8}, true},
+    {EFBCopyFormat::RG8, TextureFormat::IA8, 128, "rrrg", {8, 8, 8, 8}, true},
+    {EFBCopyFormat::GB8, TextureFormat::IA8, 128, "gggb", {8, 8, 8, 8}, true},
+};
+
+/// Whether `decoded` has the top bits of a value within `slack` of the source's in each channel.
+bool Shows(const CopyFormat& format, Colour decoded, Colour source, bool intensity, int slack)
+{
+  const int luma = 16 + (66 * source.r + 129 * source.g + 25 * source.b) / 256;
+  const bool is_opaque_form = format.copy == EFBCopyFormat::RGB5A3 && decoded.a == 255;
+  for (int i = 0; i < 4; ++i)
+  {
+    const int expected = std::array<int, 5>{
+        source.r, source.g, source.b, source.a,
+        intensity ? luma : source.r}[std::string_view("rgbai").find(format.channels[i])];
+    const int shift = 8 - format.bits[i] - (is_opaque_form && i < 3);
+    const int actual = std::array{decoded.r, decoded.g, decoded.b, decoded.a}[i] >> shift;
+    if (actual < (expected - slack) >> shift || actual > (expected + slack) >> shift)
+      return false;
+  }
+  return true;
+}
+
+TEST_F(SoftwareCopy, DecodesToTheEFBAtEachFormatsPrecision)
+{
+  scene.DepthTest(CompareMode::Always);
+  for (int i = 0; i < 40 * 40; ++i)
+  {
+    SW::StoreColor(i % 40, i / 40, u32(random()));
+    SW::StoreDepth(i % 40, i / 40, u32(random()));
+  }
+
+  for (const PixelFormat efb : {PixelFormat::RGB8_Z24, PixelFormat::RGBA6_Z24, PixelFormat::Z24})
+  {
+    scene.Format(efb);
+    const bool depth = efb == PixelFormat::Z24;
+    for (const CopyFormat& format : COPY_FORMATS)
+    {
+      for (int variant = 0; variant < 4; ++variant)
+      {
+        const bool half = variant & 1, intensity = variant & 2;
+        SCOPED_TRACE(
+            fmt::format("{} from {}, half {}, intensity {}", format.copy, efb, half, intensity));
+        const std::vector<u8> bytes =
+            Copy({efb, format.copy, depth, intensity},
+                 {LEFT, TOP, LEFT + (SIZE << half), TOP + (SIZE << half)}, format.stride, half);
+        if (depth && !format.of_depth)
+        {
+          EXPECT_THAT(video.TakeAlerts(),
+                      HasSubstr(fmt::format("Unknown texture copy format: {}\n", format.copy)));
+          EXPECT_THAT(bytes, Each(0));
+          continue;
+        }
+
+        int wrong = 0;
+        for (int i = 0; i < SIZE * SIZE; ++i)
+        {
+          Colour decoded, source = SourceTexel(i % SIZE, i / SIZE, half, depth);
+          TexDecoder_DecodeTexel(&decoded.r, bytes, i % SIZE, i / SIZE, SIZE - 1, format.texture,
+                                 {}, {});
+          if (depth && half && format.stride > 64)
+            std::swap(source.r, source.b);
+          // Six-bit fields are averaged before they are widened.
+          const int slack = half && efb == PixelFormat::RGBA6_Z24;
+          wrong += !Shows(format, decoded, source, intensity && !depth, slack);
+        }
+        EXPECT_EQ(wrong, 0);
+      }
+    }
+  }
+}
+
+TEST_F(SoftwareCopy, WritesWholeBlocksAtTheGuestsStrideAndNoFurtherThanFits)
+{
+  scene.Clear(BLACK).Quad({639, 527, 640, 528}, ORANGE);
+  // All of it repeats the EFB's last pixel. Eight rows of blocks fit.
+  const std::vector<u8> bytes = Copy({.copy_format = EFBCopyFormat::G8}, {639, 527, 640, 600}, 512);
+  for (std::size_t i = 0; i < bytes.size(); ++i)
+    ASSERT_EQ(bytes[i], i % 512 < 32 ? 128 : 0) << i;
+
+  Copy({.copy_format = EFBCopyFormat::G8}, {0, 0, 640, 528}, 640);
+  EXPECT_THAT(video.TakeAlerts(), HasSubstr("memory_stride <= (dst->GetConfig().width"));
+}
+
+TEST_F(SoftwareCopy, EncodesTheXfb)
+{
+  // Orange is Y 144, U 62, V 185.
+  scene.Clear(BLACK).Quad({10, 4, 12, 5}, ORANGE).Quad({12, 4, 14, 5}).Quad({10, 5, 14, 6});
+  scene.BP(BP_COPY_FILTER, 16 | 32 << 12).BP(BP_COPY_FILTER + 1, 16 << 12);
+  const auto row = [](const std::vector<u8>& xfb, int y, int size)
+  { return std::vector(xfb.begin() + 32 * y, xfb.begin() + 32 * y + size); };
+  const auto lumas = [](const std::vector<u8>& xfb) {
+    return std::array{xfb[0], xfb[32], xfb[64], xfb[96]};
+  };
+
+  EXPECT_THAT(row(CopyToXfb({10, 4, 14, 6}), 0, 9),
+              ElementsAre(144, 62, 144, 185, 235, 111, 235, 142, 0));
+  EXPECT_THAT(lumas(CopyToXfb({10, 4, 14, 6}, 1.5f)), ElementsAre(144, 235, 235, 0));
+  EXPECT_THAT(lumas(CopyToXfb({10, 4, 14, 6}, 2)), ElementsAre(144, 235, 235, 235));
+  EXPECT_EQ(CopyToXfb({10, 4, 14, 6}, 1e6f)[4096 - 32], 144);
+  EXPECT_EQ(CopyToXfb({10, 4, 14, 6}, 1, 2)[0], 177) << "of {247, 180, 63}";
+
+  // A quarter of each neighbour: black, white, white, black from row 3 on.
+  TestVideo::Set(GraphicsSettings::DisableCopyFilter, false);
+  EXPECT_THAT(lumas(CopyToXfb({12, 4, 14, 6})), ElementsAre(180, 180, 0, 0));
+  scene.BP(BP_COPY_TRIGGER, 1);
+  EXPECT_THAT(lumas(CopyToXfb({12, 4, 14, 6})), ElementsAre(235, 180, 0, 0));
+  scene.BP(BP_COPY_TRIGGER, 2);
+  EXPECT_THAT(lumas(CopyToXfb({12, 4, 14, 6})), ElementsAre(180, 235, 0, 0));
+
+  CopyToXfb({11, 4, 14, 6});
+  EXPECT_THAT(video.TakeLog(), HasSubstr("Trying to copy XFB to from unaligned EFB source"));
+}
+
+TEST_F(SoftwareCopy, MovesTexelsOfAnySizeBetweenTextures)
+{
+  const TextureConfig config = {
+      .width = 5, .height = 4, .levels = 2, .layers = 2, .format = AbstractTextureFormat::RGBA16F};
+  const auto first = g_gfx->CreateTexture(config), second = g_gfx->CreateTexture(config);
+  const auto staging = g_gfx->CreateStagingTexture(StagingTextureType::ReadWrite, config);
+  const u64 texels[] = {1, 2, 0, ~u64{3}, 4};
+
+  first->Load(1, 2, 2, 3, reinterpret_cast<const u8*>(texels), sizeof(texels), 1);
+  second->CopyRectangleFromTexture(first.get(), {0, 0, 2, 2}, 1, 1, {3, 2, 5, 4}, 0, 0);
+  staging->CopyFromTexture(second.get());
+  staging->CopyToTexture({3, 2, 5, 4}, first.get(), {0, 1, 2, 3}, 0, 0);
+  staging->CopyFromTexture(first.get());
+  std::array<u64, 6> read;
+  staging->ReadTexels({0, 1, 3, 3}, read.data(), 3 * sizeof(u64));
+  EXPECT_THAT(read, ElementsAre(1, 2, 0, ~u64{3}, 4, 0));
+}
+
+TEST_F(SoftwareCopy, ScalesToTheNearestTexelAndNeverOutOfBounds)
+{
+  const auto source = g_gfx->CreateTexture({.width = 3, .height = 1});
+  const auto target =
+      g_gfx->CreateTexture({.width = 7, .height = 1, .flags = AbstractTextureFlag_RenderTarget});
+  const auto framebuffer = g_gfx->CreateFramebuffer(target.get(), nullptr);
+  const u32 texels[] = {1, 2, 3};
+  source->Load(0, 3, 1, 3, reinterpret_cast<const u8*>(texels), sizeof(texels));
+
+  g_gfx->ScaleTexture(framebuffer.get(), {1, 0, 7, 1}, source.get(), {1, 0, 3, 1});
+  g_gfx->ScaleTexture(framebuffer.get(), {0, 0, 8, 1}, source.get(), {0, 0, 3, 1});
+  EXPECT_THAT(video.TakeAlerts(), HasSubstr("dstrect.left >= 0 && dstrect.right <= dst_width"));
+
+  const auto staging =
+      g_gfx->CreateStagingTexture(StagingTextureType::Readback, {.width = 7, .height = 1});
+  staging->CopyFromTexture(target.get());
+  std::array<u32, 7> read;
+  staging->ReadTexels(target->GetRect(), read.data(), sizeof(read));
+  EXPECT_THAT(read, ElementsAre(0, 2, 2, 3, 3, 3, 3));
+}
+}  // namespace
