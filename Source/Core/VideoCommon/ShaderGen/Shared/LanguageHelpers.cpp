@@ -7,7 +7,10 @@ void WriteBitfieldExtractHelpers(ShaderCode& out, HostShaderFlags host)
   if (host.has_bitfield_ops)
     return;
 
+  // Under another name, since a compiler that has the built-in may refuse a second definition.
   out.Append(R"(
+#define bitfieldExtract pelorin_bitfield_extract
+
 // Built in only from OpenGL 4.0 and ES 3.1 on. The HLSL compiler makes one instruction of each.
 uint bitfieldExtract(uint val, int off, int size)
 {
