@@ -139,7 +139,10 @@ void OGLTexture::Load(u32 level, u32 width, u32 height, u32 row_length, const u8
                       std::size_t data_size, u32 layer)
 {
   CheckLoad(level, width, height, layer);
-  if (IsCompressedFormat(m_config.format))
+  const bool compressed = IsCompressedFormat(m_config.format);
+  if (m_config.type > AbstractTextureKind::TextureCubemap)
+    Common::ShowWarning(LogType::Alert, "Failed to handle {}texture load - unhandled type", compressed ? "compressed " : "");
+  else if (compressed)
     LoadCompressed(level, width, height, row_length, data, data_size, layer);
   else
     Upload({0, 0, int(width), int(height)}, layer, level, row_length, data);
