@@ -26,5 +26,5 @@ TEST(BitField, KeepsToItsBitsAndExtendsItsSign)
 
   Word copy;
   copy = word;
-  EXPECT_EQ(fmt::format("{} {} {:x}", copy.flag, copy.offset, copy.rest), "true -3 abcde");
+  EXPECT_EQ(fmt::format("{} {} {:x}", copy.flag, copy.offset, copy.rest.Value()), "true -3 abcde");
 }

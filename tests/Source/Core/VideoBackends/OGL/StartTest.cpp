@@ -50,7 +50,13 @@ TEST(OpenGLStart, DrawsOnEachVersion)
        false,
        {1}},
       {{.es = true, .version = 310}, ES310, true},
-      {{.es = true, .version = 300}, ES300, false, {1}},
+      {{.es = true,
+        .version = 300,
+        .hidden_extensions = {"GL_OES_geometry_point_size", "GL_EXT_geometry_point_size",
+                              "GL_OES_texture_buffer", "GL_EXT_texture_buffer"}},
+       ES300,
+       false,
+       {1}},
   };
   TestVideo video;
   for (const auto& c : cases)
