@@ -56,7 +56,8 @@ void BareCalls(benchmark::State& state)
   const auto buffer = OGL::GLBuffer::Generate();
   glBindBuffer(GL_UNIFORM_BUFFER, buffer);
   glBufferStorage(GL_UNIFORM_BUFFER, DRAWS_IN_A_FRAME * stride, nullptr, ACCESS);
-  auto* const memory = static_cast<u8*>(glMapBufferRange(GL_UNIFORM_BUFFER, 0, DRAWS_IN_A_FRAME * stride, ACCESS));
+  auto* const memory =
+      static_cast<u8*>(glMapBufferRange(GL_UNIFORM_BUFFER, 0, DRAWS_IN_A_FRAME * stride, ACCESS));
   DrawFrames(state,
              [&](u32 i, const ClearColor& uniforms, const AbstractPipeline*)
              {

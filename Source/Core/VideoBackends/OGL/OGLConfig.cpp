@@ -269,7 +269,9 @@ void DeriveCapabilities(OGLConfig& gl, VideoBackendInfo& info)
   gl.bSupportsShaderSubgroup = HasUsableSubgroups(gl);
   // The buffers of these two kinds of shader can't be bound by their names.
   info.supports_vs_line_point_expand &= info.supports_binding_layout;
-  info.supports_gpu_texture_decoding = info.supports_binding_layout && info.supports_texel_buffers && info.supports_compute_shaders && gl.bSupportsImageLoadStore;
+  info.supports_gpu_texture_decoding = info.supports_binding_layout &&
+                                       info.supports_texel_buffers &&
+                                       info.supports_compute_shaders && gl.bSupportsImageLoadStore;
   info.supports_background_compiling = !HasBug(Bug::BrokenSharedContextCompiling);
   info.supports_pipeline_cache_data = (gl.bIsES || HasExtension("GL_ARB_get_program_binary")) &&
                                       GetInteger(GL_NUM_PROGRAM_BINARY_FORMATS) > 0;

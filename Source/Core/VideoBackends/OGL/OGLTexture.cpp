@@ -141,7 +141,8 @@ void OGLTexture::Load(u32 level, u32 width, u32 height, u32 row_length, const u8
   CheckLoad(level, width, height, layer);
   const bool compressed = IsCompressedFormat(m_config.format);
   if (m_config.type > AbstractTextureKind::TextureCubemap)
-    Common::ShowWarning(LogType::Alert, "Failed to handle {}texture load - unhandled type", compressed ? "compressed " : "");
+    Common::ShowWarning(LogType::Alert, "Failed to handle {}texture load - unhandled type",
+                        compressed ? "compressed " : "");
   else if (compressed)
     LoadCompressed(level, width, height, row_length, data, data_size, layer);
   else
