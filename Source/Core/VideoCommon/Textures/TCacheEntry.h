@@ -1,0 +1,86 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <unordered_set>
+
+#include "Common/Types.h"
+#include "VideoCommon/Gfx/AbstractTexture.h"
+#include "VideoCommon/Registers/TextureFormats.h"
+
+class AbstractFramebuffer;
+class AbstractStagingTexture;
+
+/// What the host holds for an image in guest memory: a decoded texture, or an EFB copy.
+///
+/// Whoever needs it shares it, and the last to let go gives its texture back to the cache's pool.
+/// So none may outlive the cache. Video thread.
+struct TCacheEntry
+{
+  using HashIndex = std::multimap<u64, std::shared_ptr<TCacheEntry>>;
+
+  TCacheEntry(std::unique_ptr<AbstractTexture> texture,
+              std::unique_ptr<AbstractFramebuffer> framebuffer);
+  ~TCacheEntry();
+  TCacheEntry(const TCacheEntry&) = delete;
+  TCacheEntry& operator=(const TCacheEntry&) = delete;
+
+  bool IsCopy() const { return efb_copy || xfb_copy; }
+  bool IsLocked() const { return lock_count > 0; }
+  bool HasNativeSize(u32 width, u32 height) const
+  {
+    return native_width == width && native_height == height;
+  }
+  bool Overlaps(u32 address, u32 size) const
+  {
+    return addr < u64(address) + size && address < u64(addr) + size_in_bytes;
+  }
+  u32 BytesPerRow() const;
+  u32 RowsOfBlocks() const;
+
+  void SetHashes(u64 value) { base_hash = hash = value; }
+  /// Also makes the width the stride.
+  void SetDimensions(u32 width, u32 height, u32 levels);
+  /// Of its bytes as they are in guest memory now; 0 where they are not all in RAM.
+  u64 ComputeHash() const;
+  void CreateReference(TCacheEntry& other);
+
+  /// Null once a pending copy that has left the cache has given it to the pool.
+  std::unique_ptr<AbstractTexture> texture;
+  std::unique_ptr<AbstractFramebuffer> framebuffer;  // only of a render target
+
+  u32 addr = 0;
+  u32 size_in_bytes = 0;  // of the base level
+  u64 base_hash = 0;
+  u64 hash = 0;  // with the palette's
+  TextureFormat format = TextureFormat::I4;
+  TLUTFormat tlut_format = TLUTFormat::IA8;
+  u32 memory_stride = 0;  // bytes from one row of blocks to the next
+
+  bool efb_copy = false;
+  bool custom_texture = false;
+  bool may_have_overlapping_copies = true;  // that its texture doesn't show yet
+  bool arbitrary_mipmaps = false;           // its levels are not just smaller pictures of the first
+  bool force_full_hash = false;
+  bool xfb_copy = false;
+  bool xfb_container = false;  // a whole XFB, decoded from memory
+
+  u64 id = 0;
+  u32 lock_count = 0;                     // a locked entry's texture is left as it is
+  bool pending_copy_invalidated = false;  // it has left the cache
+
+  u32 native_width = 0;
+  u32 native_height = 0;
+  u32 native_levels = 0;
+  s32 frame_count = 0;  // the frame of its last use; 0 for the one that runs
+
+  std::optional<HashIndex::iterator> hash_position;
+  /// Links copies and the textures that they have been put into, both ways.
+  std::unordered_set<TCacheEntry*> references;
+
+  /// The encoded copy while it waits to be written to memory. A texel of it holds four bytes.
+  std::unique_ptr<AbstractStagingTexture> pending_copy;
+  u32 pending_copy_width = 0;
+  u32 pending_copy_height = 0;
+};

@@ -1,0 +1,207 @@
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <map>
+#include <memory>
+#include <optional>
+#include <ranges>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "Common/Types.h"
+#include "VideoCommon/Gfx/RenderState.h"
+#include "VideoCommon/Gfx/TextureConfig.h"
+#include "VideoCommon/Textures/TCacheEntry.h"
+#include "VideoCommon/Textures/TextureInfo.h"
+
+namespace Common
+{
+class HookBase;
+}
+struct EFBCopy;
+
+struct TextureConfigHash
+{
+  std::size_t operator()(const TextureConfig& config) const;
+};
+
+/// The name of a dumped level's file, without folder and extension.
+std::string DumpFileName(const std::string& full_name, u32 level, bool arbitrary_mipmaps);
+
+/// Turns the images in guest memory into textures of the host and keeps them, and takes copies of
+/// the EFB both ways: into guest memory, and into textures that stand for that memory at the EFB's
+/// own resolution. The guest never says that it has changed an image: hashes tell. Video thread.
+class TextureCacheBase
+{
+public:
+  using Entry = std::shared_ptr<TCacheEntry>;
+  using SamplerStates = std::array<SamplerState, 8>;
+
+  TextureCacheBase();
+  virtual ~TextureCacheBase();
+  TextureCacheBase(const TextureCacheBase&) = delete;
+  TextureCacheBase& operator=(const TextureCacheBase&) = delete;
+
+  bool Initialize();
+  /// Must come before its destruction. Pending copies are dropped.
+  void Shutdown();
+  /// Writes the pending copies and forgets everything.
+  void InvalidateAll();
+  /// Takes over the active settings that its entries depend on. True when they have changed: then
+  /// `InvalidateAll` is due.
+  bool UpdateRecordedSettings();
+  /// Drops what has not been used for long. The end of a frame calls it.
+  void Cleanup(s32 current_frame);
+
+  /// The texture that a unit's registers describe; null when there is none.
+  TCacheEntry* Load(u32 unit);
+  /// `custom_scale` is the host's texels for one of the guest's.
+  static SamplerState DeriveSamplerState(u32 unit, float custom_scale, bool custom_texture,
+                                         bool arbitrary_mipmaps);
+  virtual void BindTextures(std::bitset<8> used_units, const SamplerStates& samplers);
+
+  /// Sends a copy to guest memory and, where the renderer draws with textures, keeps it as an
+  /// entry.
+  void TakeEFBCopy(const EFBCopy& copy);
+  void FlushPendingEFBCopies();
+  /// The picture that guest memory holds there, in rows `stride` bytes apart: the XFB copy that
+  /// made it, or else its bytes decoded. Null, after a line in the log, when that can't be an XFB.
+  Entry GetXFBTexture(u32 address, u32 width, u32 height, u32 stride);
+
+  /// For the entries' destructor.
+  void ReleaseToPool(TCacheEntry& entry);
+
+protected:
+  /// Encodes into the top left of `staging`. False when it has not: then memory stays as it is.
+  virtual bool CopyEFBToRAM(AbstractStagingTexture& staging, const EFBCopy& copy);
+  virtual void CopyEFBToTexture(TCacheEntry& entry, const EFBCopy& copy);
+
+private:
+  using AddressIndex = std::multimap<u32, Entry>;
+  using StagingTexture = std::unique_ptr<AbstractStagingTexture>;
+
+  struct HostTexture
+  {
+    std::unique_ptr<AbstractTexture> texture;
+    std::unique_ptr<AbstractFramebuffer> framebuffer;  // only of a render target
+  };
+  struct PoolEntry
+  {
+    HostTexture host;
+    s32 frame_count = 0;  // the frame of its release; 0 for the one that runs
+  };
+  struct RecordedSettings
+  {
+    bool operator==(const RecordedSettings&) const = default;
+
+    int color_samples = 0;
+    bool format_overlay = false;
+    bool format_overlay_centred = false;
+    bool custom_textures = false;
+    bool cache_custom_textures = false;
+    bool stereo = false;
+    bool stereo_mono_depth = false;
+    bool gpu_texture_decoding = false;
+    bool efb_scaled_copy = false;
+    bool arbitrary_mipmap_detection = false;
+    bool graphics_mods = false;
+  };
+  /// How a texture is known by its content.
+  struct Lookup
+  {
+    u64 base_hash = 0;
+    u64 full_hash = 0;           // with the palette's
+    bool hash_suffices = false;  // to stand for the content at any address
+  };
+  /// What the entries at an address offer when none of them is the texture.
+  struct Candidates
+  {
+    Entry copy_to_reinterpret;
+    Entry copy_to_palette;
+    std::optional<AddressIndex::iterator> oldest;
+  };
+
+  // Entries and the pool: TextureCacheBase.cpp
+  bool CreateUtilityTextures();
+  std::optional<HostTexture> AllocateTexture(const TextureConfig& config);
+  Entry CreateEntry(HostTexture host);
+  /// Both of them; null without a texture.
+  Entry AllocateEntry(const TextureConfig& config);
+  /// Takes it out of the cache, and returns the position after it.
+  AddressIndex::iterator InvalidateEntry(AddressIndex::iterator position,
+                                         bool discard_pending_copy = false);
+  void RemoveFromHashIndex(TCacheEntry& entry);
+  AddressIndex::iterator FindPosition(const TCacheEntry& entry);
+  /// Those that start near enough to overlap a range.
+  std::ranges::subrange<AddressIndex::iterator> EntriesNear(u32 address, u32 size);
+  u8* ReserveDecodeBuffer(std::size_t size);
+
+  // From a unit to its entry: TextureCacheLookup.cpp
+  TCacheEntry* LoadUnit(u32 unit, bool force);
+  bool IsStillBound(u32 unit) const;
+  Entry GetTexture(u32 hash_samples, const TextureInfo& info);
+  Lookup HashTexture(u32 hash_samples, const TextureInfo& info) const;
+  Entry FindByAddress(const TextureInfo& info, const Lookup& lookup, Candidates& candidates);
+  Entry ConvertCopy(const TextureInfo& info, const Candidates& candidates);
+  Entry FindByHash(const TextureInfo& info, const Lookup& lookup);
+  Entry PrepareForSampling(const Entry& entry, const TextureInfo& info);
+
+  // From bytes to an entry: TextureCacheDecoding.cpp
+  Entry CreateEntryFromMemory(const TextureInfo& info, const Lookup& lookup);
+  Entry DecodeLevels(const TextureInfo& info);
+  bool DecodeOnGPU(TCacheEntry& entry, const TextureInfo& info, const TextureInfo::MipLevel& level);
+  Entry DecodeXFB(const u8* data, u32 width, u32 height, u32 stride);
+
+  // Copies inside larger textures: TextureCachePartialUpdates.cpp
+  Entry ApplyPartialTextureUpdates(const Entry& entry, const u8* palette,
+                                   TLUTFormat palette_format);
+  void ApplyCopy(TCacheEntry& target, TCacheEntry& copy, const u8* palette,
+                 TLUTFormat palette_format);
+  bool PasteCopy(TCacheEntry& target, TCacheEntry& copy);
+
+  // One entry from another: TextureCacheConversions.cpp
+  Entry ApplyPalette(const TCacheEntry& copy, const u8* palette, TLUTFormat palette_format);
+  Entry ReinterpretEntry(const TCacheEntry& copy, TextureFormat new_format);
+  Entry AllocateConversionOf(const TCacheEntry& copy);
+  void ScaleEntryTo(TCacheEntry& entry, u32 width, u32 height);
+
+  // Copies: TextureCacheCopies.cpp
+  Entry CreateCopyEntry(const EFBCopy& copy);
+  void MakeRoomForCopy(const EFBCopy& copy);
+  StagingTexture EncodeCopy(const EFBCopy& copy);
+  void FlushEFBCopy(TCacheEntry& entry);
+  void WriteEFBCopyToMemory(u8* destination, u32 width, u32 height, u32 stride,
+                            StagingTexture staging);
+  void ReleaseStagingTexture(StagingTexture staging);
+
+  // TextureCacheDump.cpp
+  void DumpLevels(const TCacheEntry& entry, const TextureInfo& info);
+  void DumpTexture(const AbstractTexture& texture, const std::string& full_name, u32 level,
+                   bool arbitrary_mipmaps);
+
+  std::unique_ptr<u8[]> m_decode_buffer;
+  std::size_t m_decode_buffer_size = 0;
+
+  AddressIndex m_entries_by_address;         // all that are live
+  TCacheEntry::HashIndex m_entries_by_hash;  // those that may serve any address
+  std::array<Entry, 8> m_bound_entries;
+  std::unordered_multimap<TextureConfig, PoolEntry, TextureConfigHash> m_texture_pool;
+  u64 m_next_entry_id = 0;
+  RecordedSettings m_recorded_settings;
+
+  std::unique_ptr<AbstractTexture> m_efb_encoding_texture;
+  std::unique_ptr<AbstractFramebuffer> m_efb_encoding_framebuffer;
+  std::unique_ptr<AbstractTexture> m_gpu_decoding_texture;
+  std::vector<StagingTexture> m_free_staging_textures;
+  std::vector<Entry> m_pending_efb_copies;  // oldest first
+
+  std::unique_ptr<Common::HookBase> m_frame_end_hook;
+  std::unordered_set<std::string> m_dumped_texture_names;
+};
+
+/// Null while no video backend runs.
+inline std::unique_ptr<TextureCacheBase> g_texture_cache;
