@@ -53,6 +53,14 @@ bool StoresAlpha()
   return bpmem.pe_control.pixel_format == PixelFormat::RGBA6_Z24;
 }
 
+/// The fields of an RGBA6 pixel as a colour, each with its top bits repeated below it.
+u32 ExpandRgba6(u32 stored)
+{
+  const u32 top_bits = (stored & 0xFC0000) << 8 | (stored & 0x3F000) << 6 | (stored & 0xFC0) << 4 |
+                       (stored & 0x3F) << 2;
+  return top_bits | (top_bits >> 6 & 0x03030303);
+}
+
 u32 PackRgba6(u32 color)
 {
   return (color >> 8 & 0xFC0000) | (color >> 6 & 0x3F000) | (color >> 4 & 0xFC0) |

@@ -41,12 +41,4 @@ constexpr bool Compare(CompareMode mode, u32 value, u32 reference)
 {
   return u32(mode) >> ((value >= reference) + (value > reference)) & 1;
 }
-
-/// The fields of an RGBA6 pixel as a colour, each with its top bits repeated below it.
-constexpr u32 ExpandRgba6(u32 stored)
-{
-  const u32 top_bits = (stored & 0xFC0000) << 8 | (stored & 0x3F000) << 6 | (stored & 0xFC0) << 4 |
-                       (stored & 0x3F) << 2;
-  return top_bits | (top_bits >> 6 & 0x03030303);
-}
 }  // namespace SW
