@@ -194,6 +194,8 @@ public:
   // Calls of the host, by the Microsoft convention. They may change RAX before the call, and need
   // a reserved frame.
 
+  /// Code nearby that is called after each of them; null for none.
+  void SetHostCallSequel(const u8* routine) { m_host_call_sequel = routine; }
   void CallHostFunction(CallTarget target);
   void CallHostValue(CallTarget target, u64 value);
   void CallHostValue(CallTarget target, const void* pointer);
@@ -373,6 +375,7 @@ private:
 
   u8* m_cursor = nullptr;
   u8* m_limit = nullptr;
+  const u8* m_host_call_sequel = nullptr;
   bool m_flags_locked = false;
   bool m_overflowed = false;
 };

@@ -34,9 +34,16 @@ void X64Emitter::CallHostFunction(CallTarget target)
   const u64 address = reinterpret_cast<u64>(target.address);
   const s64 distance = s64(address - (reinterpret_cast<u64>(m_cursor) + 5));
   if (distance == s32(distance))
-    return CALL(target.address);
-  MOV(64, Reg(RAX), Imm64(address));
-  CALLptr(Reg(RAX));
+  {
+    CALL(target.address);
+  }
+  else
+  {
+    MOV(64, Reg(RAX), Imm64(address));
+    CALLptr(Reg(RAX));
+  }
+  if (m_host_call_sequel)
+    CALL(m_host_call_sequel);
 }
 
 void X64Emitter::CallHostValue(CallTarget target, u64 value)

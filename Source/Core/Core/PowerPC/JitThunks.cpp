@@ -1,5 +1,7 @@
 #include "Core/PowerPC/JitThunks.h"
 
+#include <cmath>
+
 #include "Common/FloatUtil.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
@@ -181,6 +183,21 @@ void AddTakenHitsTranslatedThunk(BranchRecorder& recorder, u64 key, u32 word, u3
 void AddTakenHitsUntranslatedThunk(BranchRecorder& recorder, u64 key, u32 word, u32 count)
 {
   recorder.AddTakenHitsUntranslated(key, word, count);
+}
+
+CALLED_BY_GENERATED_CODE double FusedMultiplyAddThunk(double x, double y, double z)
+{
+  return std::fma(x, y, z);
+}
+
+CALLED_BY_GENERATED_CODE double EstimateReciprocalThunk(double value)
+{
+  return Common::EstimateReciprocal(value);
+}
+
+CALLED_BY_GENERATED_CODE double EstimateReciprocalSqrtThunk(double value)
+{
+  return Common::EstimateReciprocalSqrt(value);
 }
 }  // namespace PowerPC
 

@@ -73,6 +73,10 @@ CALLED_BY_GENERATED_CODE void AddTakenHitsTranslatedThunk(BranchRecorder& record
                                                           u32 word, u32 count);
 CALLED_BY_GENERATED_CODE void AddTakenHitsUntranslatedThunk(BranchRecorder& recorder, u64 key,
                                                             u32 word, u32 count);
+
+CALLED_BY_GENERATED_CODE double FusedMultiplyAddThunk(double x, double y, double z);
+CALLED_BY_GENERATED_CODE double EstimateReciprocalThunk(double value);
+CALLED_BY_GENERATED_CODE double EstimateReciprocalSqrtThunk(double value);
 }  // namespace PowerPC
 
 namespace HLE

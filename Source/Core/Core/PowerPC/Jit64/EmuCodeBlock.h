@@ -154,6 +154,29 @@ public:
   // Floating point.
 
   void EmitSingleToDouble(X64Reg destination, X64Reg source, bool source_is_gpr);
+  /// Both lanes, as the guest rounds the multiplier of a single product.
+  void EmitRound25BitMantissa(X64Reg destination, const X64Operand& source, X64Reg scratch);
+  /// Changes both scratch registers.
+  void EmitSetFPRF(X64Reg value, bool single);
+
+  /// Unless `packed`, the high lane is anything afterwards. Nothing when the source is that
+  /// register.
+  void MoveVector(X64Reg destination, const X64Operand& source, bool packed = true);
+  /// Keeps the high lane.
+  void MoveLowLane(X64Reg destination, const X64Operand& source);
+  void BroadcastLane(X64Reg destination, const X64Operand& source, bool upper);
+  void CompareWithItself(X64Reg destination, const X64Operand& source, u8 predicate);
+
+  using AvxMethod = void (X64Emitter::*)(X64Reg, X64Reg, const X64Operand&);
+  using SseMethod = void (X64Emitter::*)(X64Reg, const X64Operand&);
+  using AvxImmMethod = void (X64Emitter::*)(X64Reg, X64Reg, const X64Operand&, u8);
+  using SseImmMethod = void (X64Emitter::*)(X64Reg, const X64Operand&, u8);
+  /// d = a op b, with AVX or without. A scalar operation keeps the high lane of d only when d is a,
+  /// or when d is b and the operands are `reversible`.
+  void EmitAvxOp(AvxMethod avx, SseMethod sse, X64Reg d, const X64Operand& a, const X64Operand& b,
+                 bool packed = true, bool reversible = false, X64Reg scratch = X64::XMM0);
+  void EmitAvxOpImm(AvxImmMethod avx, SseImmMethod sse, X64Reg d, const X64Operand& a,
+                    const X64Operand& b, u8 imm, X64Reg scratch = X64::XMM0);
 
 protected:
   /// Goes on writing in `region`, which gets the place where the emitter has been.

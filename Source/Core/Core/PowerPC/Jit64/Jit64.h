@@ -94,8 +94,19 @@ public:
   Emitter EmitCacheTouch, EmitCacheLineInvalidate, EmitCacheLineZero, eieio;
 
   // Integers
+  Emitter EmitAdd, EmitSubtract, EmitAddExtended, EmitSubtractFromImm, EmitNegate, EmitRegImmOp;
+  Emitter cmpXX, EmitTrap;
+  Emitter EmitMultiplyImm, EmitMultiplyLow, EmitMultiplyHigh, EmitDivideUnsigned, EmitDivideSigned;
+  Emitter EmitLogical, EmitCountLeadingZeros, EmitSignExtend;
+  Emitter EmitRotateAndMask, EmitRotateInsert, EmitRotateVarAndMask;
+  Emitter EmitShiftLeftWord, EmitShiftRightWord, EmitShiftRightAlgebraic,
+      EmitShiftRightAlgebraicImm;
 
   // Floating point and paired singles
+  Emitter fp_arith, EmitMultiplyAdd, EmitFloatSelect, fsign, EmitFloatMove;
+  Emitter EmitFcmp, EmitPairedCompare, EmitFloatToInt, EmitRoundToSingle;
+  Emitter EmitReciprocalEstimate, EmitRsqrtEstimate;
+  Emitter ps_mr, ps_mergeXX, ps_sum, ps_muls, ps_res, ps_rsqrte;
 
 private:
   /// Forks both register caches for a path that leaves the block.
@@ -108,6 +119,7 @@ private:
   void ClearCodeSpace();
   void ReadOptions();
   bool IsRunning() const;
+  const u8* GenerateScrambler();
   void GenerateDispatcher();
   void GenerateRoutines();
   const u8* GenerateMoveFromCR();
@@ -220,9 +232,113 @@ private:
   void EmitInvalidateLines(X64Reg address, X64Reg line_count);
   PendingJump EmitZeroLineInRAM();
 
-  // Integers
+  // CR0, and branches that are merged with what sets their condition. No register may be claimed.
+  /// Without `needs_test` the host's flags are those of the result; without `needs_sext` it cannot
+  /// be negative.
+  void EmitRecordCR0(u32 preg, bool needs_test = true, bool needs_sext = true);
+  bool NextIsMergeableBranch(u32 crf) const;
+  /// Takes the next op over from the block compiler.
+  const AnalyzedOp& MergeNextOp();
+  /// By the host's flags, which compare the field's value with 0.
+  void DoMergedBranchCondition();
+  void DoMergedBranchImmediate(s64 value);
+  void EmitMergedBranchTaken();
 
-  // Floating point and paired singles
+  // XER[CA], which may stay in the host's carry flag for the next op, and XER[OV].
+  bool NextTakesCarryInFlags() const;
+  void SettleCarry(HostCondition condition);
+  void SettleKnownCarry(bool carry);
+  /// True when the flag holds the carry inverted.
+  bool TakeCarryIntoFlags(bool clear_overflow);
+  /// Keeps the host's flags, and changes both scratch registers.
+  void EmitOverflowUpdate(HostCondition no_overflow);
+  /// Changes the host's flags.
+  void SetOverflowKnown(bool overflow);
+
+  // Integer arithmetic
+  enum class RegImmOperation : u8
+  {
+    Add,
+    Or,
+    Xor,
+    And,
+  };
+  /// Nothing when the source is that register.
+  void Move32(X64Reg destination, const X64Operand& source);
+  void EmitOperation(RegImmOperation operation, X64Reg destination, const X64Operand& source);
+  void EmitOperation(RegImmOperation operation, X64Reg destination, const X64Operand& source,
+                     u32 constant);
+  void regimmop(u32 d, u32 a, bool r0_source, u32 value, RegImmOperation operation, bool rc,
+                bool carry);
+  void SettleSumFlags(Instruction inst, bool sets_carry, HostCondition carry);
+  void EmitSumWithZero(Instruction inst, u32 source, bool sets_carry, bool carry);
+  /// With `overflow` the host's overflow flag is the product's.
+  void EmitMultiplyByConstant(u32 imm, u32 a, u32 d, bool overflow);
+  void SetDivisionOverflow(Instruction inst, bool overflow);
+  void EmitUnsignedQuotient(u32 d, u32 a, u32 divisor);
+  void EmitDivideSignedByRegister(Instruction inst);
+  void EmitDivideSignedByConstant(Instruction inst, s32 divisor);
+  void EmitSignedShiftQuotient(X64Reg quotient, const X64Operand& dividend, int shift);
+  void EmitSignedMagicQuotient(X64Reg quotient, const X64Operand& dividend, s32 divisor);
+
+  // Logic, rotations, shifts
+  struct LogicalForm;
+  void EmitLogicalWithItself(Instruction inst, const LogicalForm& form);
+  // These three tell whether the host's flags are those of the result.
+  bool EmitLogicalWithConstant(Instruction inst, const LogicalForm& form);
+  bool EmitLogicalOfRegisters(Instruction inst, const LogicalForm& form);
+  bool EmitInsertFromRegister(Instruction inst, u32 mask);
+  void EmitAndMask(X64Reg reg, u32 mask);
+  /// Also sets the host's flags, if a merged branch needs them.
+  void EmitFinalMask(Instruction inst, X64Reg reg, u32 mask);
+  void EmitRotateLeft(int bits, X64Reg dest, const X64Operand& src, u8 amount);
+  /// True when a shift has done the mask's work as well.
+  bool EmitRotateOrShift(X64Reg dest, const X64Operand& src, u8 amount, u32 mask);
+  /// A byte or halfword of rS into rA, when rS is in memory only.
+  bool TryLoadFieldFromHome(Instruction inst, int bits);
+  struct ShiftOperands
+  {
+    RCHostReg count, value;
+  };
+  /// rB in CL, and rS in the register of rA.
+  ShiftOperands ClaimShiftByCL(Instruction inst);
+  void EmitLogicalShift(Instruction inst, bool left);
+  void EmitAlgebraicShiftBy(Instruction inst, u8 count);
+
+  // Floating point and paired singles. XMM0 and XMM1 are anyone's scratch registers.
+  /// `FallsBack`, also for the family's switch and for the record forms.
+  [[nodiscard]] bool FloatFallsBack(Instruction inst, bool condition = false);
+  RCHostReg ClaimFloatResult(Instruction inst);
+  bool ComputesBothLanes(Instruction inst, GuestRegisterSet operands) const;
+  bool NeedsRoundedMultiplier(Instruction inst) const;
+  /// Into XMM1, rounded as the guest's multiplier would.
+  void EmitLoadMultiplier(Instruction inst, const X64Operand& multiplier);
+  void EmitAddOrSubtract(X64Reg destination, const X64Operand& source, bool subtracts, bool packed);
+  struct MultiplyAddPlan;
+  void EmitProductSum(const MultiplyAddPlan& plan, const X64Operand& a, const X64Operand& b);
+  void EmitExactSingleCorrection(const MultiplyAddPlan& plan, const X64Operand& a,
+                                 const X64Operand& b);
+  /// result = x * y + z or - z. Of the vector registers in use it changes only `result`.
+  void EmitSoftwareFMA(X64Reg result, X64Reg x, X64Reg y, X64Reg z, bool subtracts, bool packed);
+  void EmitFloatCompare(Instruction inst, bool upper);
+  void EmitPairedEstimate(Instruction inst, const u8* routine);
+  void GenerateFloatRoutines();
+  const u8* GenerateEstimate(X64::CallTarget estimate);
+  const u8* GenerateMaddFixup(bool paired);
+
+  // Floating-point results
+  using NaNOperand = std::optional<X64Operand>;
+  /// Makes a NaN in `xmm` the one that the guest gives: the first among the operands, made quiet,
+  /// or else the default one. That happens in far code, which ends with the jump returned.
+  [[nodiscard]] PendingJump HandleNaNs(Instruction inst, X64Reg xmm, X64Reg clobber, NaNOperand a,
+                                       NaNOperand b, NaNOperand c);
+  // Both end in far code.
+  void EmitScalarNaNChoice(X64Reg xmm, std::span<const X64Operand> operands);
+  void EmitPairedNaNChoice(X64Reg xmm, X64Reg clobber, std::span<const X64Operand> operands);
+  void CommitSingleResult(X64Reg destination, X64Reg source, bool packed, bool duplicate);
+  void CommitDoubleResult(X64Reg destination, X64Reg source);
+  bool WantsFPRF() const;
+  void UpdateFPRFIfWanted(X64Reg value, bool single);
 
   const std::function<void(JitOptions&)> m_adjust_options;
   std::optional<u64> m_settings_callback;

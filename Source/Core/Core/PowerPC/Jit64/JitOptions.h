@@ -63,6 +63,8 @@ struct JitOptions
   bool memory_breakpoints_active = false;
   bool float_exceptions = false;
   bool divide_exceptions = false;
+  /// Makes a register that was not saved round a host call show at once, and not by chance.
+  bool scramble_after_host_calls = false;
 
   /// Bytes for the blocks' near code, and as many for their far code. Read at the start only.
   std::size_t code_size = std::size_t(64) << 20;

@@ -12,7 +12,9 @@ void Jit64::GenerateRoutines()
   m_far_code = {};
   const bool memory_breakpoints_active = std::exchange(m_options.memory_breakpoints_active, false);
 
+  SetHostCallSequel(m_options.scramble_after_host_calls ? GenerateScrambler() : nullptr);
   GenerateDispatcher();
+  GenerateFloatRoutines();
   m_routines.mfcr_routine = GenerateMoveFromCR();
   m_routines.double_to_single = GenerateDoubleToSingle();
   m_routines.paired_load = GenerateQuantizedTable(true, false);
@@ -22,6 +24,22 @@ void Jit64::GenerateRoutines()
 
   m_options.memory_breakpoints_active = memory_breakpoints_active;
   ASSERT(LogType::Recompiler, !HasOverflowed());
+}
+
+/// Does the worst that a host function may: it leaves nothing in the volatile registers but its
+/// result, and nothing in the shadow area.
+const u8* Jit64::GenerateScrambler()
+{
+  const u8* const start = AlignCode(16);
+  MOV(64, Reg(RCX), Imm64(0xBAD0BAD1BAD2BAD3));
+  for (const X64Reg reg : {RDX, R8, R9, R10, R11})
+    MOV(64, Reg(reg), Reg(RCX));
+  for (const X64Reg reg : {XMM1, XMM2, XMM3, XMM4, XMM5})
+    MOVQ(reg, Reg(RCX));
+  for (const s32 offset : {8, 16, 24, 32})
+    MOV(64, Mem(RSP, offset), Reg(RCX));
+  RET();
+  return start;
 }
 
 /// In the dispatcher and in blocks RSP is a multiple of 16.
