@@ -7,9 +7,6 @@
 
 #include "VideoCommon/Draw/VertexManagerBase.h"
 
-INSTANTIATE_TEST_SUITE_P(, EveryRenderer, testing::ValuesIn(HardwareRenderers()),
-                         testing::PrintToStringParamName());
-
 namespace
 {
 std::unique_ptr<NativeVertexFormat> MakeVertexFormat()

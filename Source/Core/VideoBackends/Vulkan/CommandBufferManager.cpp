@@ -1,5 +1,7 @@
 #include "VideoBackends/Vulkan/CommandBufferManager.h"
 
+#include <algorithm>
+
 #include "Common/Alert.h"
 #include "VideoBackends/Vulkan/VulkanAllocator.h"
 #include "VideoBackends/Vulkan/VulkanContext.h"
@@ -181,13 +183,6 @@ void CommandBufferManager::BeginCommandBuffer()
   if (slot.fence_counter > m_fence_counter_completed)
     WaitForCommandBufferCompletion(next);
 
-  // A signal that no submission has consumed would stand in the way of the next acquire.
-  if (slot.semaphore_used && !slot.submitted)
-  {
-    if (OwnedSemaphore semaphore = NewSemaphore())
-      slot.semaphore = std::move(semaphore);
-  }
-
   const VkDevice device = g_vk_context->Device();
   const VkFence fence = slot.fence;
   Succeeded(vkResetFences(device, 1, &fence), "vkResetFences failed: ");
@@ -248,15 +243,18 @@ void CommandBufferManager::SubmitCommandBuffer(const PendingSubmit& request)
 {
   CommandBufferSlot& slot = m_slots[request.slot_index];
   const VkCommandBuffer buffers[] = {slot.upload_cmd, slot.draw_cmd};
-  const VkSemaphore acquired = slot.semaphore;
-  const VkPipelineStageFlags wait_stage = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT;
+  if (slot.semaphore_used &&
+      std::ranges::count(m_unconsumed_acquires, VkSemaphore{slot.semaphore}) == 0)
+    m_unconsumed_acquires.push_back(slot.semaphore);
+  std::array<VkPipelineStageFlags, SLOT_COUNT> wait_stages;
+  wait_stages.fill(VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT);
   const VkSemaphore rendered =
       request.swap_chain ? m_present_wait_semaphores[request.image_index] : VkSemaphore{};
   const VkSubmitInfo info{
       .sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
-      .waitSemaphoreCount = slot.semaphore_used ? 1u : 0u,
-      .pWaitSemaphores = &acquired,
-      .pWaitDstStageMask = &wait_stage,
+      .waitSemaphoreCount = u32(m_unconsumed_acquires.size()),
+      .pWaitSemaphores = m_unconsumed_acquires.data(),
+      .pWaitDstStageMask = wait_stages.data(),
       .commandBufferCount = slot.upload_cmd_used ? 2u : 1u,
       .pCommandBuffers = slot.upload_cmd_used ? &buffers[0] : &buffers[1],
       .signalSemaphoreCount = rendered ? 1u : 0u,
@@ -264,7 +262,11 @@ void CommandBufferManager::SubmitCommandBuffer(const PendingSubmit& request)
   };
   const VkResult result = vkQueueSubmit(g_vk_context->GraphicsQueue(), 1, &info, slot.fence);
   slot.submitted = Succeeded(result, "vkQueueSubmit failed: ");
-  if (!slot.submitted)
+  if (slot.submitted)
+  {
+    m_unconsumed_acquires.clear();
+  }
+  else
   {
     Common::ShowWarning(LogType::Video, "Failed to submit command buffer: {} ({})",
                         VkResultToString(result), int(result));

@@ -116,6 +116,8 @@ private:
   u32 m_current_cmd_buffer = 0;
   Common::WorkerThread<PendingSubmit> m_submit_worker;
   std::vector<OwnedSemaphore> m_present_wait_semaphores;  // one for each swap-chain image
+  // Goes with the queues. What a refused submission should have waited for, the next one does.
+  std::vector<VkSemaphore> m_unconsumed_acquires;
   std::atomic<bool> m_present_failed = false;
   VkResult m_present_result = VK_SUCCESS;
   const bool m_threaded_submit;
