@@ -168,7 +168,7 @@ private:
     if (!m_hlsl && m_host.has_depth_clamp &&
         DriverBugTable::HasBug(DriverBugTable::Bug::BrokenClipDistance))
     {
-      // This driver loses the built-in distances unless they are read.
+      // With this driver the distances must be taken from the built-in inputs.
       m_out.Append(
           "\tf.clipDist0 = gl_in[i].gl_ClipDistance[0];\n"
           "\tf.clipDist1 = gl_in[i].gl_ClipDistance[1];\n");
