@@ -7,6 +7,7 @@
 #include "Core/System.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/Feed/ClearEFB.h"
 #include "VideoCommon/Feed/DrawVertices.h"
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Fifo/PixelEngine.h"
@@ -205,7 +206,7 @@ Scene& Scene::Clear(Colour colour, u32 depth)
   BP(BP_COPY_SOURCE, 0).BP(BP_COPY_SIZE, (WHOLE.right - 1) | (WHOLE.bottom - 1) << 10);
   BP(BP_CLEAR_ALPHA_RED, colour.ToARGB() >> 16).BP(BP_CLEAR_GREEN_BLUE, colour.ToARGB() & 0xFFFF);
   BP(BP_CLEAR_DEPTH, depth);
-  g_gfx->ClearRegion({0, 0, WHOLE.right, WHOLE.bottom}, true, true, true, colour.ToARGB(), depth);
+  ClearEFB();
   return BP(BP_BLEND_MODE, blend_mode).BP(BP_DEPTH_MODE, depth_mode);
 }
 

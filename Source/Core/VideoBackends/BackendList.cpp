@@ -1,3 +1,4 @@
+#include "VideoBackends/Null/VideoBackend.h"
 #include "VideoBackends/OGL/VideoBackend.h"
 #include "VideoBackends/Software/VideoBackend.h"
 #include "VideoBackends/Vulkan/VKMain.h"
@@ -24,6 +25,7 @@ BackendList BuildVideoBackendList()
   list.push_back(std::make_unique<OGL::VideoBackend>());
   list.push_back(std::make_unique<Vulkan::VideoBackend>());
   list.push_back(std::make_unique<SW::VideoBackend>());
+  list.push_back(std::make_unique<Null::VideoBackend>());
 
   if (!g_video_backend)
     g_video_backend = FindDefault(list);

@@ -14,6 +14,8 @@
 #include "VideoCommon/Draw/XFStateTracker.h"
 #include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
+#include "VideoCommon/EFB/HardwareEFBInterface.h"
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Fifo/CommandProcessor.h"
 #include "VideoCommon/Fifo/Fifo.h"
@@ -22,6 +24,8 @@
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Overlay/OnScreenMessages.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/CPMemory.h"
@@ -34,7 +38,8 @@ namespace
 {
 bool InitializeHostObjects()
 {
-  return g_vertex_manager->Initialize() && g_perf_query->Initialize() &&
+  return g_vertex_manager->Initialize() && g_shader_cache->Initialize() &&
+         g_perf_query->Initialize() &&
          g_framebuffer_manager->Initialize(g_active_video_settings.internal_resolution) &&
          (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize());
 }
@@ -61,7 +66,7 @@ bool VideoBackendBase::InitializeSharedHardware(std::unique_ptr<AbstractGfx> gfx
                                                 std::unique_ptr<BoundingBox> bounding_box)
 {
   return InitSharedVideo(std::move(gfx), std::move(vertex_manager), std::move(perf_query),
-                         std::move(bounding_box), nullptr);
+                         std::move(bounding_box), std::make_unique<HardwareEFBInterface>());
 }
 
 bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
@@ -83,6 +88,7 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
 
   g_presenter = std::make_unique<VideoCommon::Presenter>();
   g_framebuffer_manager = std::make_unique<FramebufferManager>();
+  g_shader_cache = std::make_unique<VideoCommon::ShaderCache>();
   g_widescreen = std::make_unique<WidescreenManager>();
 
   // Before anything is made of them: a stored sample count may be one that this GPU lacks.
@@ -96,16 +102,27 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
     return false;
   }
   InitializeEmulatedGPU(Core::System::GetInstance());
+
+  if (g_video_settings.dump_textures)
+  {
+    OnScreenMessages::AddMessage("Texture Dumping is enabled. This will reduce performance.", 5000,
+                                 0xFFFFFF30);
+  }
+  g_shader_cache->LoadCachesAndPrecompile();
   return true;
 }
 
 void VideoBackendBase::ShutdownSharedVideo()
 {
+  g_gpu_request_queue.DropWaiting();
   g_presenter.reset();
+  if (g_shader_cache)
+    g_shader_cache->Shutdown();
 
   g_bounding_box.reset();
   g_perf_query.reset();
   g_framebuffer_manager.reset();
+  g_shader_cache.reset();
   g_vertex_manager.reset();
   g_efb_interface.reset();
   g_widescreen.reset();

@@ -1,6 +1,7 @@
 #include "VideoCommon/VideoSettings.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "Common/CPUInfo.h"
 #include "Core/Config/MainSettings.h"
@@ -9,9 +10,20 @@
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
 
+namespace
+{
+std::atomic<bool> s_efb_access_enabled = true;
+}
+
+bool IsEFBAccessEnabled()
+{
+  return s_efb_access_enabled;
+}
+
 void VideoSettings::UpdateActive()
 {
   g_active_video_settings = g_video_settings;
+  s_efb_access_enabled = g_video_settings.efb_access_enabled;
   g_active_video_settings.effective_vsync = g_video_settings.vsync &&
                                             !Core::IsThrottlerTemporarilyDisabled() &&
                                             MainSettings::EmulationSpeed.Get() == 1.0f;

@@ -176,3 +176,6 @@ inline bool IsPerfQueryEnabled()
 {
   return g_active_video_settings.perf_queries_enabled;
 }
+
+/// `efb_access_enabled` of the active settings, for the CPU thread.
+bool IsEFBAccessEnabled();

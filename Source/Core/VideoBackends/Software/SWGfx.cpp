@@ -7,9 +7,6 @@
 #include "VideoBackends/Software/Rasterizer.h"
 #include "VideoBackends/Software/SWTexture.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
-#include "VideoCommon/Gfx/AbstractPipeline.h"
-#include "VideoCommon/Gfx/AbstractShader.h"
-#include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Registers/BPMemory.h"
 
 namespace SW
@@ -30,39 +27,6 @@ std::unique_ptr<AbstractStagingTexture> SWGfx::CreateStagingTexture(StagingTextu
   return std::make_unique<SWStagingTexture>(type, config);
 }
 
-std::unique_ptr<AbstractFramebuffer> SWGfx::CreateFramebuffer(
-    AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors)
-{
-  if (!AbstractFramebuffer::ValidateConfig(color, depth, extra_colors))
-    return nullptr;
-  return std::make_unique<AbstractFramebuffer>(color, depth, std::move(extra_colors));
-}
-
-std::unique_ptr<AbstractShader> SWGfx::CreateShaderFromSource(ShaderStage stage, std::string_view,
-                                                              ShaderIncludeHandler*,
-                                                              std::string_view)
-{
-  return std::make_unique<AbstractShader>(stage);
-}
-
-std::unique_ptr<AbstractShader> SWGfx::CreateShaderFromBinary(ShaderStage stage,
-                                                              std::span<const u8>, std::string_view)
-{
-  return std::make_unique<AbstractShader>(stage);
-}
-
-std::unique_ptr<NativeVertexFormat> SWGfx::CreateNativeVertexFormat(
-    const VertexDeclaration& declaration)
-{
-  return std::make_unique<NativeVertexFormat>(declaration);
-}
-
-std::unique_ptr<AbstractPipeline> SWGfx::CreatePipeline(const AbstractPipelineConfig& config,
-                                                        std::span<const u8>)
-{
-  return std::make_unique<AbstractPipeline>(config);
-}
-
 void SWGfx::SetScissorRect(const Common::Rectangle<int>&)
 {
   Rasterizer::UpdateScissorRects();
@@ -70,11 +34,7 @@ void SWGfx::SetScissorRect(const Common::Rectangle<int>&)
 
 void SWGfx::ClearRegion(const Common::Rectangle<int>&, bool, bool, bool, u32, u32)
 {
-  const int left = int(bpmem.copy_source.x), top = int(bpmem.copy_source.y);
-  const Common::Rectangle<int> rect =
-      Common::Rectangle<int>{left, top, left + int(bpmem.copy_size.width_minus_1) + 1,
-                             top + int(bpmem.copy_size.height_minus_1) + 1}
-          .ClampedTo(WHOLE_EFB);
+  const Common::Rectangle<int> rect = bpmem.CopyRectangle();
   const u32 color = std::rotl(bpmem.clear.ColorARGB(), 8);
   for (int y = rect.top; y < rect.bottom; ++y)
   {

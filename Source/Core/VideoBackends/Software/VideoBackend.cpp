@@ -8,6 +8,7 @@
 #include "VideoBackends/Software/SWGfx.h"
 #include "VideoBackends/Software/SWVertexLoader.h"
 #include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 
 namespace SW
@@ -30,8 +31,18 @@ public:
   void PokeDepth(u16, u16, u32) override {}
 
 private:
-  u32 PeekColorInternal(u16 x, u16 y) override { return std::rotr(ReadColorAt(x, y), 8); }
-  u32 PeekDepthInternal(u16 x, u16 y) override { return ReadDepthAt(x, y); }
+  u32 PeekColorInternal(u16 x, u16 y) override { return std::rotr(Peek(ReadColorAt, x, y), 8); }
+  u32 PeekDepthInternal(u16 x, u16 y) override { return Peek(ReadDepthAt, x, y); }
+
+  static u32 Peek(u32 (*read)(int x, int y), int x, int y)
+  {
+    return g_gpu_request_queue.Ask(
+        [=]
+        {
+          g_vertex_manager->Flush();
+          return read(x, y);
+        });
+  }
 };
 }  // namespace
 

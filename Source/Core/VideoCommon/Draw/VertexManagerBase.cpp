@@ -11,6 +11,7 @@
 #include "VideoCommon/Draw/GeometryShaderManager.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Present/PresentInfo.h"
@@ -55,6 +56,8 @@ bool VertexManagerBase::Initialize()
 std::span<u8> VertexManagerBase::PrepareForAdditionalData(GXPrimitive primitive, u32 count,
                                                           u32 stride, bool cull_all)
 {
+  g_framebuffer_manager->FlushEFBPokes();
+
   // The cull kernels read a position as four floats.
   const u32 needed_vertex_bytes = count * stride + 4;
 

@@ -133,6 +133,8 @@ private:
   void UpdateElapsedTime() const;
   void UpdateDepthSlope(const VertexDeclaration& layout);
   void ComputeDepthSlope(const VertexDeclaration& layout);
+  /// Null when the draw is to be left out.
+  const AbstractPipeline* ChoosePipeline();
   void Draw(u32 stride);
   void CountDraw();
 

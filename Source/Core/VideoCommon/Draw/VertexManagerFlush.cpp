@@ -13,11 +13,14 @@
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/Statistics.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
 #include "VideoCommon/VideoEvents.h"
@@ -77,9 +80,8 @@ ScreenPoint ProjectCachedVertex(u32 entry, const VertexDeclaration& layout)
   VertexCaches::Vector& position = g_vertex_caches.positions[entry];
   if (layout.position.components == 2)
     position[2] = 0;
-  const u32 matrix = layout.position_matrix.enable ?
-                         g_vertex_caches.position_matrix_indices[entry] :
-                         g_cp_state.PositionMatrixIndex();
+  const u32 matrix = layout.position_matrix.enable ? g_vertex_caches.position_matrix_indices[entry]
+                                                   : g_cp_state.PositionMatrixIndex();
   float4 clip;
   Core::System::GetInstance().GetVertexShaderManager().ProjectToClipSpace(position.data(),
                                                                           clip.data(), matrix);
@@ -126,11 +128,18 @@ void VertexManagerBase::Flush()
     return;
 
   RefreshPipelineKeys();
-  system.GetGeometryShaderManager().PrepareConstants(m_current_primitive);
-  system.GetPixelShaderManager().PrepareConstants();
-  UploadUniforms();
-  Draw(layout.stride);
+  if (std::exchange(m_pipeline_key_changed, false))
+    m_current_pipeline = ChoosePipeline();
+  if (m_current_pipeline)
+  {
+    system.GetGeometryShaderManager().PrepareConstants(m_current_primitive);
+    system.GetPixelShaderManager().PrepareConstants();
+    UploadUniforms();
+    g_gfx->SetPipeline(m_current_pipeline);
+    Draw(layout.stride);
+  }
   CountDraw();
+  g_framebuffer_manager->InvalidatePeekCachesAfterDraw();
 }
 
 void VertexManagerBase::RecordProjectionStatistics()
@@ -140,9 +149,9 @@ void VertexManagerBase::RecordProjectionStatistics()
   const float ratio = std::abs((projection.raw[2] / projection.raw[0]) /
                                (viewport.half_width / viewport.half_height));
 
-  ProjectionKindCounts& counts = projection.type == ProjectionType::Perspective ?
-                                     m_projection_statistics.perspective :
-                                     m_projection_statistics.orthographic;
+  ProjectionKindCounts& counts = projection.type == ProjectionType::Perspective
+                                     ? m_projection_statistics.perspective
+                                     : m_projection_statistics.orthographic;
   ++counts.ratio_samples;
   counts.ratio_average += (ratio - counts.ratio_average) / float(counts.ratio_samples);
 
@@ -263,6 +272,27 @@ void VertexManagerBase::RefreshPipelineKeys()
   uber.rasterization_state = key.rasterization_state;
   uber.depth_state = key.depth_state;
   uber.blending_state = key.blending_state;
+}
+
+const AbstractPipeline* VertexManagerBase::ChoosePipeline()
+{
+  const ShaderCompilationMode mode = g_active_video_settings.shader_compilation_mode;
+  switch (mode)
+  {
+    case ShaderCompilationMode::Synchronous:
+      return g_shader_cache->GetPipelineForUid(m_pipeline_key);
+    case ShaderCompilationMode::SynchronousUber:
+      return g_shader_cache->GetUberPipelineForUid(m_uber_pipeline_key);
+    case ShaderCompilationMode::AsynchronousUber:
+    case ShaderCompilationMode::AsynchronousSkip:
+      if (const auto pipeline = g_shader_cache->GetPipelineForUidAsync(m_pipeline_key))
+        return *pipeline;
+      m_pipeline_key_changed = true;  // ask again
+      return mode == ShaderCompilationMode::AsynchronousUber
+                 ? g_shader_cache->GetUberPipelineForUid(m_uber_pipeline_key)
+                 : nullptr;
+  }
+  return nullptr;
 }
 
 void VertexManagerBase::Draw(u32 stride)

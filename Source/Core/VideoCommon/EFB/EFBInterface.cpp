@@ -8,7 +8,7 @@
 
 bool EFBInterfaceBase::MayAccess(u16 x, u16 y)
 {
-  return g_active_video_settings.efb_access_enabled && x < EFB_WIDTH && y < EFB_HEIGHT;
+  return IsEFBAccessEnabled() && x < EFB_WIDTH && y < EFB_HEIGHT;
 }
 
 u32 EFBInterfaceBase::PeekColor(u16 x, u16 y)

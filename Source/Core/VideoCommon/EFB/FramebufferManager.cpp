@@ -3,20 +3,68 @@
 #include "Common/Alert.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
+#include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Registers/EFBReinterpretType.h"
 #include "VideoCommon/Registers/EFBSize.h"
+#include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
+#include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
+
+namespace
+{
+bool OrAlert(bool succeeded, std::string_view failure)
+{
+  if (!succeeded)
+    Common::ShowWarning(LogType::Video, "{}", Common::TranslateString(failure));
+  return succeeded;
+}
+
+EFBReinterpretType FindReinterpretation(PixelFormat from, PixelFormat to)
+{
+  using enum EFBReinterpretType;
+  if (from == PixelFormat::RGB8_Z24)
+    return to == PixelFormat::RGBA6_Z24 ? RGB8ToRGBA6 : RGB8ToRGB565;
+  if (from == PixelFormat::RGBA6_Z24)
+    return to == PixelFormat::RGB8_Z24 ? RGBA6ToRGB8 : RGBA6ToRGB565;
+  return to == PixelFormat::RGB8_Z24 ? RGB565ToRGB8 : RGB565ToRGBA6;
+}
+}  // namespace
+
+FramebufferManager::FramebufferManager() = default;
+FramebufferManager::~FramebufferManager() = default;
 
 bool FramebufferManager::Initialize(int internal_resolution)
 {
-  if (!CreateEFBTargets(internal_resolution))
+  m_efb_access_tile_size = std::max(g_active_video_settings.efb_access_tile_size, 0);
+  m_frame_end_hook = Core::System::GetInstance().GetVideoEvents().frame_end.AddHook(
+      [this] { AgePeekCacheTiles(); });
+
+  return OrAlert(CreateEFBTargets(internal_resolution), "Failed to create EFB framebuffer") &&
+         OrAlert(CreatePeekCaches(), "Failed to create EFB readback framebuffer") &&
+         OrAlert(CompileReadbackPipelines(), "Failed to compile EFB readback pipelines") &&
+         OrAlert(CompileConversionPipelines(), "Failed to compile EFB conversion pipelines") &&
+         OrAlert(CompileClearPipelines(), "Failed to compile EFB clear pipelines") &&
+         OrAlert(CompilePokePipelines(), "Failed to compile EFB poke pipelines");
+}
+
+void FramebufferManager::RecreateEFBTargets(int internal_resolution)
+{
+  g_vertex_manager->Flush();
+  FlushEFBPokes();
+  InvalidatePeekCaches(true);
+
+  const auto recreate = [this](int resolution)
   {
-    Common::ShowWarning(LogType::Video, "Failed to create EFB framebuffer");
-    return false;
-  }
-  return true;
+    DestroyTargets();
+    return CreateEFBTargets(resolution) && CreatePeekCaches();
+  };
+  // Every draw needs an EFB, and what failed was most likely too large.
+  if (!OrAlert(recreate(internal_resolution), "Failed to recreate EFB framebuffer"))
+    recreate(1);
 }
 
 Common::Rectangle<int> FramebufferManager::ScaleEFBRectangle(
@@ -122,4 +170,111 @@ bool FramebufferManager::CreateResolveTargets()
   m_efb_depth_resolve_framebuffer =
       g_gfx->CreateFramebuffer(m_efb_depth_resolve_texture.get(), nullptr);
   return m_efb_depth_resolve_framebuffer != nullptr;
+}
+
+void FramebufferManager::DestroyTargets()
+{
+  for (EFBPeekCache* cache : {&m_color_peek_cache, &m_depth_peek_cache})
+  {
+    cache->readback_texture.reset();
+    cache->framebuffer.reset();
+    cache->texture.reset();
+  }
+  for (auto* framebuffer : {&m_efb_framebuffer, &m_efb_convert_framebuffer,
+                            &m_efb_color_resolve_framebuffer, &m_efb_depth_resolve_framebuffer})
+  {
+    framebuffer->reset();
+  }
+  for (auto* texture : {&m_efb_color_texture, &m_efb_convert_color_texture, &m_efb_depth_texture,
+                        &m_efb_color_resolve_texture, &m_efb_depth_resolve_texture})
+  {
+    texture->reset();
+  }
+}
+
+AbstractTexture* FramebufferManager::ResolveEFBColorTexture(const Rect& region)
+{
+  if (GetEFBSamples() == 1)
+    return m_efb_color_texture.get();
+
+  const Rect rect = region.ClampedTo(m_efb_color_texture->GetRect());
+  if (m_efb_color_resolve_framebuffer)
+  {
+    DrawRegion(m_efb_color_texture.get(), rect, m_efb_color_resolve_framebuffer.get(), rect,
+               m_efb_color_resolve_pipeline.get(), RenderState::GetPointSamplerState());
+  }
+  else
+  {
+    for (u32 layer = 0; layer < GetEFBLayers(); layer++)
+      m_efb_color_resolve_texture->ResolveFromTexture(m_efb_color_texture.get(), rect, layer, 0);
+    m_efb_color_resolve_texture->FinishRendering();
+  }
+  return m_efb_color_resolve_texture.get();
+}
+
+AbstractTexture* FramebufferManager::ResolveEFBDepthTexture(const Rect& region, bool force_r32f)
+{
+  const bool multisampled = GetEFBSamples() > 1;
+  if (!multisampled &&
+      (!force_r32f || m_efb_depth_texture->GetFormat() == AbstractTextureFormat::D32F))
+  {
+    return m_efb_depth_texture.get();
+  }
+
+  const Rect rect = region.ClampedTo(m_efb_depth_texture->GetRect());
+  DrawRegion(m_efb_depth_texture.get(), rect, m_efb_depth_resolve_framebuffer.get(), rect,
+             (multisampled ? m_efb_depth_resolve_pipeline : m_depth_peek_cache.copy_pipeline).get(),
+             RenderState::GetPointSamplerState());
+  return m_efb_depth_resolve_texture.get();
+}
+
+void FramebufferManager::DrawRegion(AbstractTexture* source, const Rect& source_rect,
+                                    AbstractFramebuffer* target, const Rect& target_rect,
+                                    const AbstractPipeline* pipeline, const SamplerState& sampler)
+{
+  g_gfx->BeginUtilityDrawing();
+  source->FinishRendering();
+  const auto uniforms =
+      TextureCopyUniforms::ForRegion(source_rect, source->GetWidth(), source->GetHeight());
+  g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
+  g_gfx->SetAndDiscardFramebuffer(target);
+  g_gfx->SetViewportAndScissor(target_rect);
+  g_gfx->SetPipeline(pipeline);
+  g_gfx->SetTexture(0, source);
+  g_gfx->SetSamplerState(0, sampler);
+  g_gfx->Draw(0, 3);
+  target->GetColorTexture()->FinishRendering();
+  g_gfx->EndUtilityDrawing();
+}
+
+void FramebufferManager::SetPixelFormat(PixelFormat format)
+{
+  if (format > PixelFormat::RGB565_Z16 || format == m_color_format)
+    return;
+  FlushEFBPokes();
+  g_efb_interface->ReinterpretPixelData(FindReinterpretation(m_color_format, format));
+  m_color_format = format;
+}
+
+bool FramebufferManager::ReinterpretPixelData(EFBReinterpretType type)
+{
+  const AbstractPipeline* const pipeline = m_format_conversion_pipelines[u32(type)].get();
+  if (!pipeline)
+    return false;
+
+  g_gfx->BeginUtilityDrawing();
+  m_efb_color_texture->FinishRendering();
+  // Nothing may be discarded: its depth is the live one.
+  g_gfx->SetFramebuffer(m_efb_convert_framebuffer.get());
+  g_gfx->SetViewportAndScissor(m_efb_framebuffer->GetRect());
+  g_gfx->SetPipeline(pipeline);
+  g_gfx->SetTexture(0, m_efb_color_texture.get());
+  g_gfx->SetSamplerState(0, RenderState::GetPointSamplerState());
+  g_gfx->Draw(0, 3);
+
+  std::swap(m_efb_color_texture, m_efb_convert_color_texture);
+  std::swap(m_efb_framebuffer, m_efb_convert_framebuffer);
+  g_gfx->EndUtilityDrawing();
+  InvalidatePeekCaches(true);
+  return true;
 }

@@ -8,6 +8,7 @@
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Draw/XFStateTracker.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/CPMemory.h"
@@ -203,6 +204,8 @@ void WriteBP(u8 reg, u32 value)
 
   g_vertex_manager->Flush();
   bpmem.SetWord(reg, new_value);
+  if (reg == BP_PE_CONTROL)
+    g_framebuffer_manager->SetPixelFormat(bpmem.pe_control.pixel_format);
   OnBPChanged(reg, {});
 }
 

@@ -10,6 +10,8 @@
 #include "VideoCommon/Gfx/RenderState.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
+#include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
 
@@ -77,17 +79,13 @@ float AbstractGfx::ToHostDepth(u32 depth)
   return g_backend_info.supports_reversed_depth_range ? fraction : 1.0f - fraction;
 }
 
-void AbstractGfx::ClearRegion(const Common::Rectangle<int>& target_rect, bool, bool, bool,
-                              u32 color, u32 depth)
+void AbstractGfx::ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable,
+                              bool alpha_enable, bool depth_enable, u32 color, u32 depth)
 {
   BeginUtilityDrawing();
-  const struct
-  {
-    ClearColor color;
-    float depth;
-    u32 padding[3];
-  } uniforms{ToClearColor(color), ToHostDepth(depth), {}};
+  const ClearUniforms uniforms{ToClearColor(color), ToHostDepth(depth)};
   g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
+  SetPipeline(g_framebuffer_manager->GetClearPipeline(color_enable, alpha_enable, depth_enable));
   SetViewportAndScissor(target_rect);
   Draw(0, 3);
   EndUtilityDrawing();
@@ -101,12 +99,10 @@ void AbstractGfx::ScaleTexture(AbstractFramebuffer* dst_framebuffer,
   ASSERT(LogType::Video, dst_framebuffer->GetColorFormat() == AbstractTextureFormat::RGBA8);
   BeginUtilityDrawing();
 
-  const Common::Rectangle<int> source = ToHostRows(src_rect, src_texture->GetHeight());
-  const float per_column = 1.0f / float(src_texture->GetWidth());
-  const float per_row = 1.0f / float(src_texture->GetHeight());
-  const float uniforms[] = {source.left * per_column, source.top * per_row,
-                            source.GetWidth() * per_column, source.GetHeight() * per_row};
-  g_vertex_manager->UploadUtilityUniforms(uniforms, sizeof(uniforms));
+  const TextureCopyUniforms uniforms =
+      TextureCopyUniforms::ForRegion(ToHostRows(src_rect, src_texture->GetHeight()),
+                                     src_texture->GetWidth(), src_texture->GetHeight());
+  g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
 
   if (u32(dst_rect.GetWidth()) == dst_framebuffer->GetWidth() &&
       u32(dst_rect.GetHeight()) == dst_framebuffer->GetHeight())
@@ -118,6 +114,8 @@ void AbstractGfx::ScaleTexture(AbstractFramebuffer* dst_framebuffer,
     SetFramebuffer(dst_framebuffer);
   }
   SetViewportAndScissor(ConvertFramebufferRectangle(dst_rect, dst_framebuffer));
+  SetPipeline(dst_framebuffer->GetLayers() > 1 ? g_shader_cache->GetStereoTextureCopyPipeline()
+                                               : g_shader_cache->GetTextureCopyPipeline());
   SetTexture(0, src_texture);
   SetSamplerState(0, RenderState::GetLinearSamplerState());
   Draw(0, 3);

@@ -14,22 +14,28 @@ namespace
 using DriverBugTable::Bug;
 using DriverBugTable::HasBug;
 
-void ApproximateLogicOp(PixelShaderUid& ps, BlendingState& blending)
+void ApproximateLogicOp(BlendingState& blending)
 {
   if (!blending.IsLogicOpApproximable())
   {
     LogWarning(LogType::Video,
                "Approximating logic op with blending, this will produce incorrect rendering.");
   }
+  blending.ApproximateLogicOp();
+}
+
+void ApproximateLogicOp(PixelShaderUid& ps, BlendingState& blending)
+{
   if (blending.LogicOpNeedsShaderOutput())
   {
     ps->logic_op_approximated = true;
     ps->logic_op_mode = blending.logic_op;
   }
-  blending.ApproximateLogicOp();
+  ApproximateLogicOp(blending);
 }
 
-void DropSecondOutput(PixelShaderUid& ps, BlendingState& blending)
+template <typename PixelUid>
+void DropSecondOutput(PixelUid& ps, BlendingState& blending)
 {
   ps->no_dual_source_blend = true;
   blending.dual_source = false;
@@ -76,6 +82,15 @@ void UseFramebufferFetch(PixelShaderUid& ps, BlendingState& blending)
     MoveBlendingIntoShader(ps, blending);
 }
 
+template <typename Key>
+void DrawAsQuads(Key& key)
+{
+  using enum PrimitiveKind;
+  const PrimitiveKind quads = g_backend_info.supports_primitive_restart ? TriangleStrip : Triangles;
+  key.rasterization_state.primitive_type = quads;
+  key.gs_uid->primitive_type = quads;
+}
+
 /// The vertex shader then reads the vertices itself, so their layout moves into its UID.
 void ExpandInVertexShader(PipelineUid& key)
 {
@@ -95,9 +110,7 @@ void ExpandInVertexShader(PipelineUid& key)
   using enum PrimitiveKind;
   const bool lines = key.rasterization_state.primitive_type == Lines;
   vs->vs_expand = lines ? VertexExpansion::Line : VertexExpansion::Point;
-  const PrimitiveKind quads = g_backend_info.supports_primitive_restart ? TriangleStrip : Triangles;
-  key.rasterization_state.primitive_type = quads;
-  key.gs_uid->primitive_type = quads;
+  DrawAsQuads(key);
 }
 }  // namespace
 
@@ -138,6 +151,37 @@ PipelineUid ApplyDriverBugs(const PipelineUid& original)
   {
     ExpandInVertexShader(key);
   }
+  return key;
+}
+
+UberPipelineUid AdjustUberPipelineUid(const UberPipelineUid& original)
+{
+  UberPipelineUid key = original;
+  BlendingState& blending = key.blending_state;
+  if (g_backend_info.supports_dynamic_vertex_loader)
+    key.vertex_format = nullptr;
+
+  if (g_backend_info.supports_framebuffer_fetch)
+  {
+    // The shader blends by itself, so that one pipeline serves every blending state.
+    blending = {};
+    blending.color_write = original.blending_state.color_write.Value();
+    blending.alpha_write = original.blending_state.alpha_write.Value();
+    DropSecondOutput(key.ps_uid, blending);
+  }
+  else
+  {
+    if (blending.logic_op_enabled && !g_backend_info.supports_logic_op)
+      ApproximateLogicOp(blending);
+    if (!g_backend_info.supports_dual_source_blend ||
+        (HasBug(Bug::BrokenDualSourceBlending) && !blending.RequiresDualSrc()))
+    {
+      DropSecondOutput(key.ps_uid, blending);
+    }
+  }
+
+  if (g_active_video_settings.ExpandsLinesAndPointsInVertexShader())
+    DrawAsQuads(key);
   return key;
 }
 

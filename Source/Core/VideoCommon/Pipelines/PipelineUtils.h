@@ -8,6 +8,8 @@ struct XXH3_state_s;
 /// The key of a pipeline that this backend and its driver can build, and that draws what `key`
 /// asks for or comes closest to it. Reads the capabilities and the active settings; any thread.
 PipelineUid ApplyDriverBugs(const PipelineUid& key);
+/// The same for an uber pipeline.
+UberPipelineUid AdjustUberPipelineUid(const UberPipelineUid& key);
 
 /// Of the key's contents: of the vertex format's declaration, not of its address.
 u64 PipelineKeyHash(const PipelineUid& key);

@@ -92,6 +92,8 @@ std::string MakeShaderCacheFilePath(APIType api_type, std::string_view type, boo
                                     bool with_host_flags, bool with_api)
 {
   std::string path = FileUtil::LookUpUserPath(FileUtil::UserPathIndex::ShaderCaches);
+  if (path.empty())
+    return path;
   if (!FileUtil::Exists(path))
     FileUtil::CreateDir(path);
 

@@ -32,6 +32,6 @@ private:
   u32 m_record_count = 0;
 };
 
-/// Makes the folder of the shader caches when it is missing.
+/// Makes the folder of the shader caches when it is missing. Empty without a user directory.
 std::string MakeShaderCacheFilePath(APIType api_type, std::string_view type, bool with_game_id,
                                     bool with_host_flags, bool with_api = true);

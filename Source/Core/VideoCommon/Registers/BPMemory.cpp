@@ -1,4 +1,5 @@
 #include "VideoCommon/Registers/BPMemory.h"
+#include "VideoCommon/Registers/EFBSize.h"
 
 #include <cstddef>
 #include <cstring>
@@ -27,6 +28,14 @@ u32 BPMemory::Word(u8 reg) const
 void BPMemory::SetWord(u8 reg, u32 value)
 {
   std::memcpy(reinterpret_cast<u8*>(this) + 4 * reg, &value, sizeof(value));
+}
+
+Common::Rectangle<int> BPMemory::CopyRectangle() const
+{
+  const int left = int(copy_source.x), top = int(copy_source.y);
+  const Common::Rectangle<int> rect{left, top, left + int(copy_size.width_minus_1) + 1,
+                                    top + int(copy_size.height_minus_1) + 1};
+  return rect.ClampedTo({0, 0, EFB_WIDTH, EFB_HEIGHT});
 }
 
 void InitBPMemory()

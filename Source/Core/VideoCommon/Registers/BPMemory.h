@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "Common/Rectangle.h"
 #include "Common/Types.h"
 #include "VideoCommon/Registers/PixelRegisters.h"
 #include "VideoCommon/Registers/TevRegisters.h"
@@ -98,6 +99,9 @@ struct BPMemory
     return {bank.mode0[i],  bank.mode1[i],  bank.image0[i], bank.image1[i],
             bank.image2[i], bank.image3[i], bank.palette[i]};
   }
+
+  /// What a copy reads and a clear fills, as far as it lies in the EFB.
+  Common::Rectangle<int> CopyRectangle() const;
 
   bool TestsDepthEarly() const { return depth_mode.test_enable && pe_control.early_depth_test; }
   bool TestsDepthLate() const { return depth_mode.test_enable && !pe_control.early_depth_test; }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <compare>
+#include <cstring>
 
 #include <fmt/core.h>
 
@@ -25,7 +26,11 @@ struct efb_copy_to_vram_uid_data
   u32 apply_gamma : 1 = 0;
   u32 unused : 25 = 0;
 
-  auto operator<=>(const efb_copy_to_vram_uid_data&) const = default;
+  bool operator==(const efb_copy_to_vram_uid_data&) const = default;
+  bool operator<(const efb_copy_to_vram_uid_data& other) const
+  {
+    return std::memcmp(this, &other, sizeof(other)) < 0;
+  }
 };
 static_assert(sizeof(efb_copy_to_vram_uid_data) == 8);
 

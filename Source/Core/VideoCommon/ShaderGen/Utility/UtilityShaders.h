@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "Common/Rectangle.h"
 #include "VideoCommon/Registers/EFBReinterpretType.h"
 #include "VideoCommon/Registers/TextureFormats.h"
 #include "VideoCommon/ShaderGen/ShaderConstants.h"
@@ -23,6 +24,13 @@ struct alignas(16) ImGuiUniforms
 /// The source rectangle, normalised.
 struct alignas(16) TextureCopyUniforms
 {
+  static TextureCopyUniforms ForRegion(const Common::Rectangle<int>& region, u32 texture_width,
+                                       u32 texture_height)
+  {
+    const float x = 1.0f / float(texture_width), y = 1.0f / float(texture_height);
+    return {{region.left * x, region.top * y}, {region.GetWidth() * x, region.GetHeight() * y}};
+  }
+
   float2 src_offset;
   float2 src_size;
 };

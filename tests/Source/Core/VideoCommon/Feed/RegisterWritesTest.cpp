@@ -194,6 +194,8 @@ TEST_F(RegisterWrites, LeaveNothingStale)
   const auto followed = DrawAndCapture();
   WriteAgainAfter([this] { Start(); });
   EXPECT_TRUE(DrawAndCapture() == followed);
+  // Random registers make shaders that assert.
+  video.TakeAlerts();
 }
 
 TEST_F(RegisterWrites, DrawThePendingBatchFirstAndOnlyForAChange)

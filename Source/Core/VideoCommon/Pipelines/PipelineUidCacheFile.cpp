@@ -1,0 +1,63 @@
+#include "VideoCommon/Pipelines/PipelineUidCacheFile.h"
+
+#include <array>
+
+#include "Common/Log.h"
+#include "VideoCommon/Pipelines/PipelineUidRecord.h"
+
+namespace
+{
+constexpr std::array<u8, 8> HEADER{'P', 'U', 'I', 'D', /* version */ 8, 0, 0, 0};
+}
+
+std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::OpenAndRead(const std::string& path)
+{
+  auto uids = m_file.Open(path, "rb+") ? Read() : std::nullopt;
+  if (!uids)
+    Close();
+  return uids;
+}
+
+std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::Read()
+{
+  std::array<u8, HEADER.size()> header;
+  std::array<u8, sizeof(PipelineUidRecord)> record;
+  const u64 size = m_file.GetSize();
+  if (!m_file.ReadBytes(header.data(), header.size()) || header != HEADER ||
+      (size - header.size()) % record.size() != 0)
+  {
+    return std::nullopt;
+  }
+
+  std::vector<PipelineUid> uids;
+  for (u64 position = header.size(); position < size; position += record.size())
+  {
+    if (!m_file.ReadBytes(record.data(), record.size()))
+      return std::nullopt;
+    if (const auto uid = PipelineUidRecord::ToUid(record))
+      uids.push_back(*uid);
+  }
+  // A stream must be positioned between reading and writing.
+  if (!m_file.Seek(size, FileUtil::StdioFile::Origin::Begin))
+    return std::nullopt;
+  return uids;
+}
+
+void PipelineUidCacheFile::Create(const std::string& path)
+{
+  m_file.Open(path, "wb");
+  m_file.WriteBytes(HEADER.data(), HEADER.size());
+}
+
+void PipelineUidCacheFile::AppendPipelineUid(const PipelineUid& uid)
+{
+  if (!m_file.IsOpen())
+    return;
+  const PipelineUidRecord record = PipelineUidRecord::FromUid(uid);
+  // At once: a run that ends in the middle of a record would cost all of the file.
+  if (!m_file.WriteBytes(&record, sizeof(record)) || !m_file.Flush())
+  {
+    LogWarning(LogType::Video, "Writing pipeline UID to cache failed, closing file.");
+    Close();
+  }
+}

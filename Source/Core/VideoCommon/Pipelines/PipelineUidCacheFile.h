@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Common/StdioFile.h"
+#include "VideoCommon/Pipelines/PipelineUid.h"
+
+/// The keys of all pipelines that one game has drawn with, whatever the backend, so that its next
+/// run can compile them before they are needed.
+class PipelineUidCacheFile
+{
+public:
+  /// Leaves out damaged records. Nothing, and no open file, when it is damaged as a whole or
+  /// missing.
+  std::optional<std::vector<PipelineUid>> OpenAndRead(const std::string& path);
+  /// Starts it anew.
+  void Create(const std::string& path);
+  /// Does nothing without an open file.
+  void AppendPipelineUid(const PipelineUid& uid);
+  void Close() { m_file.Close(); }
+
+private:
+  std::optional<std::vector<PipelineUid>> Read();
+
+  FileUtil::StdioFile m_file;
+};
