@@ -13,6 +13,14 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
   return "leak:libVkLayer_khronos_validation.so\n";
 }
 
+/// The drivers order their threads by futexes and counts that the sanitizer can't see, so it takes
+/// their own use of `free` and of mutexes for races; and the X library takes two locks of its own
+/// in both orders. Our code is checked as ever.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions()
+{
+  return "called_from_lib:swrast_dri.so\ncalled_from_lib:libvulkan_lvp.so\ndeadlock:libxcb.so\n";
+}
+
 namespace
 {
 void PrepareMesa()
@@ -66,8 +74,17 @@ constexpr Renderer SOFTWARE{
 constexpr Renderer VULKAN{.label = "Vulkan", .backend_name = "Vulkan", .prepare = PrepareLavapipe};
 constexpr Renderer OPENGL{
     .label = "OpenGL", .backend_name = "OGL", .prepare = PrepareLlvmpipe, .needs_window = true};
-constexpr Renderer OPENGL_3_3{.label = "OpenGL33", .backend_name = "OGL", .prepare = PrepareLlvmpipe, .needs_window = true, .make_backend = MakeReducedGL33};
-constexpr Renderer OPENGL_ES{.label = "OpenGLES", .backend_name = "OGL", .prepare = PrepareLlvmpipe, .needs_window = true, .counts_pixels = false, .make_backend = MakeES32};
+constexpr Renderer OPENGL_3_3{.label = "OpenGL33",
+                              .backend_name = "OGL",
+                              .prepare = PrepareLlvmpipe,
+                              .needs_window = true,
+                              .make_backend = MakeReducedGL33};
+constexpr Renderer OPENGL_ES{.label = "OpenGLES",
+                             .backend_name = "OGL",
+                             .prepare = PrepareLlvmpipe,
+                             .needs_window = true,
+                             .counts_pixels = false,
+                             .make_backend = MakeES32};
 
 std::vector<Renderer> HardwareRenderers()
 {
