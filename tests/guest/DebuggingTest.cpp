@@ -91,9 +91,15 @@ public:
 
   int stops = 0;
 };
+
+/// The parameter: with the recompiler.
+class DebuggingEitherCore : public testing::TestWithParam<bool>
+{
+};
+INSTANTIATE_TEST_SUITE_P(, DebuggingEitherCore, testing::Bool(), [](const auto& info) { return info.param ? "Recompiler" : "Interpreter"; });
 }  // namespace
 
-TEST(GuestDebugging, StopsAndChangesACompiledProgram)
+TEST_P(DebuggingEitherCore, StopsAndChangesACompiledProgram)
 {
   for (const char* const variant : {"debugging-fast", "debugging-small"})
   {
@@ -104,6 +110,7 @@ TEST(GuestDebugging, StopsAndChangesACompiledProgram)
       std::string output;
       const Guest::RunResult result = Guest::Run(
           ReadGuestProgram(variant), {.machine = *Guest::ParseMachineKind(machine),
+.recompiler = GetParam(),
                                       .write = [&](std::string_view text) { output += text; },
                                       .use_symbols = true,
                                       .debug = std::ref(session)});
@@ -114,7 +121,7 @@ TEST(GuestDebugging, StopsAndChangesACompiledProgram)
   }
 }
 
-TEST(GuestDebugging, LogsWhatTheProgramReports)
+TEST_P(DebuggingEitherCore, LogsWhatTheProgramReports)
 {
   std::string log;
   Common::Log::LogDispatcher::Create();
@@ -124,8 +131,11 @@ TEST(GuestDebugging, LogsWhatTheProgramReports)
         if (line.find("[OSReport]") != line.npos)
           log += line.substr(line.find("| ") + 2);
       });
-  Guest::Run(ReadGuestProgram("debugging-fast"),
-             {.write = [&log](std::string_view text) { log += text; }, .use_symbols = true});
+  Guest::RunOptions options{.recompiler = GetParam(), .write = [&log](std::string_view text) { log += text; }, .use_symbols = true};
+  // Compiled code logs only for someone who debugs.
+  if (GetParam())
+    options.debug = [](const CPUThreadGuard&) {};
+  Guest::Run(ReadGuestProgram("debugging-fast"), options);
   Common::Log::LogDispatcher::Destroy();
   EXPECT_EQ(log, Common::ShiftJISToUTF8(ReadCommandOutput(GUEST_PROGRAMS "host-debugging")));
 }

@@ -27,12 +27,14 @@ TEST_P(GuestPrograms, PrintWhatTheyPrintElsewhere)
 
     for (const char* const machine : {"real", "bat", "paged", "cached"})
     {
+      for (const bool recompiler : {false, true}) {
       std::string output;
       const Guest::RunResult result = Guest::Run(
           Guest::ReadProgram(image), {.machine = *Guest::ParseMachineKind(machine),
-                                      .write = [&](std::string_view text) { output += text; }});
-      EXPECT_EQ(output, expected) << variant << " " << machine;
+                                      .recompiler = recompiler, .write = [&](std::string_view text) { output += text; }});
+      EXPECT_EQ(output, expected) << variant << " " << machine << " " << recompiler;
       EXPECT_EQ(result.exit_code, 0) << result.crash;
+}
     }
   }
 }

@@ -3,6 +3,9 @@
 #include "guest.h"
 
 #define SIZE 64
+#ifndef ROUNDS
+#define ROUNDS 1
+#endif
 
 static double sine(double x)
 {
@@ -62,6 +65,15 @@ int main(void)
   {
     real[i] = (double)(s32)next_random(&seed) / 65536.0;
     imaginary[i] = (double)(float)i * 0.1;
+  }
+  for (int round = 1; round < ROUNDS; ++round)
+  {
+    transform(real, imaginary, round % 2 ? -1 : 1);
+    for (int i = 0; i < SIZE; ++i)
+    {
+      real[i] /= 8;
+      imaginary[i] /= 8;
+    }
   }
   transform(real, imaginary, -1);
   for (int i = 0; i < SIZE; i += 7)

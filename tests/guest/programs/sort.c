@@ -1,6 +1,10 @@
 // Quicksort through function pointers, over records that are copied by load and store multiple.
 #include "guest.h"
 
+#ifndef ROUNDS
+#define ROUNDS 1
+#endif
+
 typedef struct
 {
   u32 key;
@@ -65,8 +69,9 @@ int main(void)
                           (signed char)(value >> 20),
                           {value, value + 1, value * 3, ~value, (u32)i, value >> 3}};
   }
-  for (u32 order = 0; order < 3; ++order)
+  for (u32 pass = 0; pass < 3 * ROUNDS; ++pass)
   {
+    const u32 order = pass % 3;
     sort(records, 700, orders[order]);
     u32 sum = 0;
     for (int i = 0; i < 700; ++i)

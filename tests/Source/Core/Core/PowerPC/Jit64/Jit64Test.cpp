@@ -1,0 +1,253 @@
+#include "Core/PowerPC/Jit64/Jit64.h"
+
+#include <random>
+#include <thread>
+
+#include <gmock/gmock.h>
+
+#include "Common/Config/Layers.h"
+#include "Core/Config/MainSettings.h"
+#include "Core/Core.h"
+#include "Core/CoreTiming.h"
+#include "Core/HW/CPU.h"
+#include "Core/HW/Memmap.h"
+#include "Core/PowerPC/JitInterface.h"
+#include "Core/PowerPC/MMU/MMU.h"
+#include "Source/Core/Core/PowerPC/Jit64/AssembledGuest.h"
+
+using namespace PowerPC;
+
+namespace
+{
+constexpr u32 START = AssembledGuest::START;
+
+Jit64& GetJit(const TestMachine& machine)
+{
+  return static_cast<Jit64&>(*machine.system.GetJitInterface().GetCore());
+}
+
+std::optional<JitBlock> FindBlock(const TestMachine& machine, u32 address)
+{
+  std::optional<JitBlock> found;
+  GetJit(machine).GetBlockCache().ForEachBlock(
+      [&](const JitBlock& block)
+      {
+        if (block.address == address)
+          found = block;
+      });
+  return found;
+}
+
+void EnableDebugging(JitOptions& options)
+{
+  options.enable_debugging = options.enable_profiling = true;
+}
+
+TEST(Jit64, FollowsTheSettingsWhileItRuns)
+{
+  AssembledGuest guest(AssembleGuest("li r4, 1f; mtctr r4; 1: addi r3, r3, 1; bctr"),
+                       {.recompiler = true});
+  const JitOptions& options = GetJit(guest).GetOptions();
+  EXPECT_TRUE(options.fastmem && options.fastmem_arena && !options.jit_integer_off);
+
+  guest.system.GetCPU().SetStepping(false);
+  Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::JitIntegerOff, true);
+  for (bool is_off = false; !is_off; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+  {
+    const Core::CPUThreadGuard guard(guest.system);
+    is_off = options.jit_integer_off;
+  }
+  Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::JitIntegerOff, false);
+}
+
+TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
+{
+  constexpr u32 SECOND = START + 0x40;
+  const std::string image = AssembleGuest("cmpwi r3, 0; beq 1f; trap; .space 0x34; 1: stop");
+  const struct
+  {
+    u32 address, lines;
+    bool first_stays, second_stays;
+  } cases[] = {
+      {START - 32, 1, true, true},  {SECOND + 23, 1, true, false}, {START + 32, 2, true, false},
+      {0x2000, 0x81, false, true},  {SECOND + 32, 9, true, true},  {SECOND + 32, 0, false, false},
+  };
+  AssembledGuest guest(image, {.recompiler = true});
+  for (const auto& c : cases)
+  {
+    SCOPED_TRACE(testing::Message() << std::hex << c.address << " " << c.lines);
+    guest.state.pc = START;
+    guest.Run();
+    EXPECT_TRUE(FindBlock(guest, START).value().exits.at(0).is_linked);
+
+    const Core::CPUThreadGuard guard(guest.system);
+    guest.system.GetJitInterface().InvalidateICacheLines(c.address, c.lines);
+    const std::optional<JitBlock> first = FindBlock(guest, START);
+    EXPECT_EQ(first.has_value(), c.first_stays);
+    EXPECT_EQ(FindBlock(guest, SECOND).has_value(), c.second_stays);
+    EXPECT_TRUE(!first || first->exits[0].is_linked == c.second_stays);
+    EXPECT_EQ(GetJit(guest).GetBlockCache().CodeLineBitmap()[START >> 10],
+              u32(c.first_stays) | u32(c.second_stays) << 2);
+  }
+}
+
+TEST(Jit64, RecordsBranchesAsTheInterpreterDoes)
+{
+  const std::string image = AssembleGuest(R"(
+      li r4, 5;  lis r5, DATA@h
+    again:
+      bl function;  li32 r6, function;  mtctr r6;  bctrl
+      mtctr r4
+    1:
+      dcbf 0, r5;  addi r5, r5, 32;  bdnz 1b
+      mfmsr r6;  xori r6, r6, 0x20;  mtmsr r6
+      addic. r4, r4, -1;  bne again
+      lis r31, 0x0C01;  stw r31, -0x1000(r31)
+    end:
+      b end
+    function:
+      cmpwi r4, 2;  beqlr;  mflr r6;  ori r6, r6, 1;  mtlr r6;  blr)");
+  const auto record = [&](bool recompiler)
+  {
+    AssembledGuest guest(image, {.recompiler = recompiler});
+    BranchRecorder& recorder = guest.system.GetPowerPC().GetBranchRecorder();
+    recorder.SetRecording(true);
+    guest.Run();
+    const BranchRecorder result = std::exchange(recorder, {});
+    return std::tuple(result.GetTaken(false), result.GetTaken(true), result.GetNotTaken(false),
+                      result.GetNotTaken(true));
+  };
+  const auto expected = record(false);
+  EXPECT_EQ(std::get<0>(expected).size(), 9u);
+  EXPECT_EQ(record(true), expected);
+}
+
+TEST(Jit64, CountsWhatABlockCosts)
+{
+  constexpr u32 LOOP = START + 20;
+  AssembledGuest guest(AssembleGuest(R"(
+      li r4, 1 << 6 | 11;  mtspr 952, r4  # PMC1 counts cycles, PMC2 accesses
+      li r4, 10;  mtctr r4;  mtspr 954, r0
+    loop:
+      mulli r3, r3, 3;  lwz r4, 0(r2);  bdnz loop
+      mtspr 952, r0;  stop)"),
+                       {.recompiler = true, .adjust_recompiler = EnableDebugging});
+  guest.Run();
+  const BlockProfile& profile = *FindBlock(guest, LOOP).value().profile;
+  EXPECT_EQ(profile.run_count, 10u);
+  EXPECT_EQ(profile.cycles, 10u * (3 + 1 + 1) + 2);
+  EXPECT_GT(profile.ticks, 0u);
+  EXPECT_EQ(guest.state.spr[SPR_PMC2], 9u);  // the last round ends with the counters off
+}
+
+TEST(Jit64, StopsWhereADebuggerWantsItWithAllRegistersInPlace)
+{
+  constexpr u32 ADDE = START + 16, STORE = START + 24;
+  const std::string image = AssembleGuest(R"(
+    1:
+      li r4, -1;  li r6, 1;  lis r5, DATA@h;  addic r4, r4, 1;  adde r3, r3, r6
+      addi r7, r3, 1;  stwu r3, 8(r5);  b 1b)");
+  AssembledGuest guest(image, {.recompiler = true, .adjust_recompiler = EnableDebugging});
+  PowerPCManager& power_pc = guest.system.GetPowerPC();
+  std::string error;
+
+  power_pc.GetMemoryBreakPoints().Add({.start_address = AssembledGuest::DATA + 8,
+                                       .end_address = AssembledGuest::DATA + 8,
+                                       .is_break_on_write = true,
+                                       .break_on_hit = true,
+                                       .condition = Expression::Parse("r7 == 7", &error)});
+  guest.Run();
+  EXPECT_EQ(guest.state.pc, STORE);
+  EXPECT_EQ(guest.state.gpr[3], 6u);
+  EXPECT_EQ(guest.state.gpr[5], AssembledGuest::DATA);
+
+  // Into code that is compiled already.
+  power_pc.GetBreakPoints().Add(ADDE, true, false, Expression::Parse("(r6 = 10) && r3 > 20", &error));
+  guest.Run();
+  EXPECT_EQ(guest.state.pc, ADDE);
+  EXPECT_EQ(guest.state.gpr[3], 6u + 11 + 11);
+  EXPECT_TRUE(guest.state.GetCarry());
+  power_pc.GetDebugInterface().ClearAll(Core::CPUThreadGuard(guest.system));
+}
+
+TEST(Jit64, SurvivesRandomWords)
+{
+  constexpr u32 WORDS = 0x1000, JUMPS = 800;
+  // Each handler skips the instruction.
+  const std::string image = AssembleGuest(R"(
+      .irp address, 0x300, 0x600, 0x700, 0x800
+        vector \address
+          mfsrr0 r1;  addi r1, r1, 4;  mtsrr0 r1;  rfi
+      .endr)");
+  for (const u32 seed : {1u, 2u, 3u, 4u})
+  {
+    std::mt19937 random(seed);
+    AssembledGuest guest(image, {.mmu = seed % 2 == 0,
+                                 .recompiler = true,
+                                 .adjust_recompiler = [&](JitOptions& options)
+                                 { options.fastmem = seed > 2; }});
+    for (u32 i = 0; i < WORDS; ++i)
+    {
+      // Most words of opcode 31 are no instruction, and most instructions have that opcode.
+      u32 word = u32(random());
+      while (i % 16 != 0 && (!IsKnownInstruction(word) || GetOpInfo(word).type == OpType::Branch))
+        word = i % 2 ? u32(random()) : (u32(random()) & 0x03FFFFFF) | 31 << 26;
+      guest.system.GetMemory().WriteU32(word, START + 4 * i);
+    }
+
+    // Wherever the guest has got to, it is soon put back among the words.
+    CoreTiming::CoreTimingManager& timing = guest.system.GetCoreTiming();
+    u32 jumps = 0;
+    CoreTiming::EventType* jump = nullptr;
+    const auto put_back = [&](Core::System& system, u64, s64)
+    {
+      guest.TakeAlerts();
+      guest.state.pc = guest.state.next_pc = START + 4 * u32(random() % WORDS);
+      guest.state.msr = MSR_FP | (random() % 4 ? MSR_DR : 0);
+      guest.state.spr[SPR_GQR0 + random() % 8] = u32(random());
+      for (u32& gpr : guest.state.gpr)
+        gpr = random() % 4 ? AssembledGuest::DATA + u32(random() % 0x1000) : u32(random());
+      system.GetPowerPC().OnMsrChanged();
+      if (++jumps == JUMPS)
+        system.GetCPU().Break();
+      timing.ScheduleEvent(20, jump);
+    };
+    {
+      const Core::CPUThreadGuard guard(guest.system);
+      jump = timing.RegisterEvent("PutBack", put_back);
+      timing.ScheduleEvent(0, jump);
+    }
+    guest.Run();
+    EXPECT_EQ(jumps, JUMPS);
+    guest.TakeAlerts();
+  }
+}
+
+TEST(ConstantPool, CopiesEachConstantOnce)
+{
+  static constexpr u32 FIRST[] = {1, 2, 3}, SECOND[] = {4, 5, 6, 7};
+  alignas(16) u8 region[48];
+  AlertRecorder alerts;
+  ConstantPool pool;
+  pool.Reset(std::span(region).subspan(1));
+
+  EXPECT_EQ(pool.GetConstant(FIRST, 4, 3, 0), &region[16]);
+  EXPECT_EQ(pool.GetConstant(SECOND, 4, 4, 0), &region[32]);
+  EXPECT_EQ(*static_cast<const u32*>(pool.GetConstant(FIRST, 4, 3, 2)), 3u);
+  EXPECT_EQ(alerts.Take(), "");
+  pool.GetConstant(FIRST, 4, 2, 0);
+  EXPECT_THAT(alerts.Take(), testing::HasSubstr("incorrect size"));
+  pool.GetConstant(&FIRST[1], 4, 1, 0);
+  EXPECT_THAT(alerts.Take(), testing::HasSubstr("run out of space"));
+}
+
+TEST(Jit64DeathTest, LeavesOtherFaultsToEndTheProcess)
+{
+  const auto crash = []
+  {
+    const TestMachine machine({.recompiler = true});
+    *static_cast<volatile u8*>(machine.system.GetMemory().GetPhysicalBase() + 0x0C000000) = 1;
+  };
+  EXPECT_DEATH(crash(), "");
+}
+}  // namespace

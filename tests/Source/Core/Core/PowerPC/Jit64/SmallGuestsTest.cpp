@@ -1,0 +1,319 @@
+#include <gmock/gmock.h>
+
+#include "Common/CPUInfo.h"
+#include "Core/PowerPC/Jit64/JitOptions.h"
+#include "Source/Core/Core/PowerPC/Jit64/AssembledGuest.h"
+
+namespace
+{
+struct SmallGuest
+{
+  const char* name;
+  u32 r3;  // at its end
+  const char* source;
+  bool needs_mmu = false;
+};
+
+void PrintTo(const SmallGuest& guest, std::ostream* out)
+{
+  *out << guest.name;
+}
+
+const SmallGuest GUESTS[] = {
+    {"LeavesDeepRecursionByAJump", 5001, R"(
+        bl outer;  addi r3, r3, 1;  stop
+      outer:
+        mflr r10;  li r4, 5000;  mtctr r4
+      deeper:
+        addi r3, r3, 1;  bdz 1f;  bl deeper;  trap
+      1:
+        mtlr r10;  blr)"},
+
+    {"CallsAMillionTimesWithoutReturn", 1000000, R"(
+        li32 r4, 1000000;  mtctr r4
+      again:
+        bl 1f;  trap
+      1:
+        addi r3, r3, 1;  bdnz again;  stop)"},
+
+    {"FindsItsOwnAddress", 0x3008 + 0x3010 + 0x3018, R"(
+        cmpwi r3, 0;  bltl .;  mflr r4
+        bcl 20, 31, 1f
+      1:
+        mflr r5;  bltlrl;  mflr r6
+        add r3, r4, r5;  add r3, r3, r6;  stop)"},
+
+    {"ReturnsToAnAddressWithLowBits", 1, R"(
+        bl 1f;  li r3, 1;  stop
+      1:
+        mflr r4;  ori r4, r4, 3;  mtlr r4;  blr)"},
+
+    {"IsInterruptedInALoopOverCTR", 0x900, R"(
+        li r4, 5000;  mtdec r4;  mfmsr r4;  ori r4, r4, 0x8000;  mtmsr r4
+        li32 r4, 1f;  mtctr r4
+      1:
+        bctr
+      vector 0x900
+        li r3, 0x900;  mfsrr0 r5;  stop)"},
+
+    {"IdlesUntilAnEvent", 7, R"(
+        li r4, 20000;  mtdec r4;  mfmsr r4;  ori r4, r4, 0x8000;  mtmsr r4;  lis r5, DATA@h
+      1:
+        lwz r3, 0(r5);  cmpwi r3, 0;  beq 1b;  stop
+      vector 0x900
+        li r6, 7;  stw r6, 0(r5);  rfi)"},
+
+    {"TakesAWaitingInterruptWhenItEnablesThem", 1, R"(
+        li r4, 1;  mtdec r4;  li r4, 30000;  mtctr r4;  bdnz .
+        li r3, 1;  mfmsr r4;  ori r4, r4, 0x8000;  mtmsr r4;  li r3, 2;  stop
+      vector 0x900
+        mfsrr0 r5;  stop)"},
+
+    {"ReadsTheTimeBase", 3, R"(
+        li r4, 2;  mttbu r4;  li r4, -100;  mttbl r4;  li r4, 24000;  mtctr r4;  bdnz .
+        mfspr r4, 268;  .long 0x7C6D42E6  # mftbu r3
+        addi r4, r4, -1880;  srwi r4, r4, 5;  stop)"},
+
+    {"RewritesItself", 1 + 2 + 3, R"(
+        li32 r5, patched;  li r4, 3;  mtctr r4
+      patched:
+        addi r3, r3, 1
+        lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5);  dcbst 0, r5;  icbi 0, r5;  isync
+        bdnz patched;  stop)"},
+
+    {"RewritesItsCaller", 2 + 3 + 4, R"(
+        li32 r5, patched;  li r4, 3;  mtctr r4
+      1:
+        bl patch
+      patched:
+        addi r3, r3, 1;  bdnz 1b;  stop
+      patch:
+        lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5);  icbi 0, r5;  blr)"},
+
+    {"FlushesTheWholeInstructionCache", 1 + 2 + 3, R"(
+        li32 r5, patched;  li r4, 3;  mtctr r4
+      patched:
+        addi r3, r3, 1
+        lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5)
+        mfspr r7, HID0;  ori r7, r7, 0x800;  mtspr HID0, r7;  bdnz patched;  stop)"},
+
+    {"FlushesLinesOfCodeInALoop", 1 + 2, R"(
+        li32 r5, patched;  mtctr r5;  bctrl
+        lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5)
+        addi r7, r5, -0x100;  li r4, 9000;  mtctr r4
+      1:
+        dcbf 0, r7;  addi r7, r7, 32;  bdnz 1b
+        mtctr r5;  bctrl;  stop
+        .space 0x200
+      patched:
+        addi r3, r3, 1;  blr)"},
+
+    {"HasMoreCodeThanASmallCodeSpace", 3 * 300, R"(
+        li r4, 3;  mtctr r4;  lis r5, DATA@h
+      again:
+        .rept 300
+          bl count
+        .endr
+        bdnz again;  stop
+      count:
+        lwz r3, 0(r5);  addi r3, r3, 1;  stw r3, 0(r5);  blr)"},
+
+    {"ChangesAGQRBetweenRunsOfABlock", 0x7FFF8000, R"(
+        lis r5, DATA@h;  li32 r4, 0x80FF7F01;  stw r4, 0(r5);  li32 r4, 0x47C35000;  stw r4, 4(r5)
+        li32 r4, 0xC7C35000;  stw r4, 8(r5)  # 100,000 and its negative
+        psq_l f3, 4(r5), 0, 0;  mr r6, r5;  li32 r7, transfer;  mtctr r7
+        .irp gqr, 0, 0x00040004, 0x02053E05, 0x3F060106, 0x00070007
+          li32 r4, \gqr;  mtspr QUANT2, r4;  bctrl
+        .endr
+        lwz r3, 24(r6);  stop
+      transfer:
+        psq_l f1, 0(r5), 0, 2;  psq_l f2, 1(r5), 1, 2
+        psq_stu f1, 48(r6), 0, 0;  psq_st f2, 8(r6), 0, 0
+        psq_st f1, 16(r6), 0, 2;  psq_st f3, 24(r6), 0, 2;  psq_st f3, 32(r6), 1, 2;  blr)"},
+
+    {"UsesAGQRTypeThatIsNone", 0, R"(
+        lis r5, DATA@h;  li r4, -1;  stw r4, 0(r5);  lfs f1, 0(r5);  lfs f2, 0(r5)
+        li32 r4, 0x00010003;  mtspr QUANT2, r4;  psq_l f1, 0(r5), 0, 2;  psq_st f2, 8(r5), 1, 2
+        li32 r7, 1f;  mtctr r7;  bctr
+      1:
+        psq_l f2, 0(r5), 1, 2;  psq_st f1, 0(r5), 0, 2;  lwz r3, 8(r5);  stop)"},
+
+    // Each task counts to 100,000 in f1. The handlers use r20 and up.
+    {"SwitchesTwoTasksWithLazyFloatingPoint", 2, R"(
+        lis r20, DATA@h;  addi r21, r20, 32;  mr r22, r20  # running, waiting, owner of the FPU
+        lis r4, 0x3FF0;  stw r4, 64(r20);  lfd f2, 64(r20)
+        li32 r4, task;  stw r4, 0(r21);  li32 r4, 100000;  stw r4, 4(r21);  mtctr r4
+        li r23, 500;  mtdec r23;  mfmsr r23;  ori r23, r23, 0x8000;  mtmsr r23
+      task:
+        fadd f1, f1, f2;  bdnz task
+        stfd f1, 16(r20);  addi r3, r3, 1
+      1:
+        cmpwi r3, 2;  bne 1b
+        li r23, 0x30;  mtmsr r23;  lis r20, DATA@h
+        .irp offset, 0, 4, 8, 12, 32, 36, 40, 44
+          stw r0, \offset(r20)
+        .endr
+        li r21, 0;  li r22, 0;  li r24, 0;  li r23, 0x2030;  mtmsr r23;  fmr f1, f2;  stop
+      vector 0x800
+        mfmsr r23;  ori r23, r23, 0x2000;  mtmsr r23
+        stfd f1, 8(r22);  lfd f1, 8(r20);  mr r22, r20
+        mfsrr1 r23;  ori r23, r23, 0x2000;  mtsrr1 r23;  rfi
+      vector 0x900
+        mfsrr0 r23;  stw r23, 0(r20);  mfctr r23;  stw r23, 4(r20)
+        mr r24, r20;  mr r20, r21;  mr r21, r24
+        lwz r23, 0(r20);  mtsrr0 r23;  lwz r23, 4(r20);  mtctr r23
+        mfsrr1 r23;  rlwinm r23, r23, 0, 19, 17;  mtsrr1 r23
+        li r23, 500;  mtdec r23;  rfi)"},
+
+    {"IsRefusedWhatItHasSwitchedOff", 4, R"(
+        lis r5, DATA@h;  lis r4, 0x2000;  mtspr HID2, r4
+        ps_mr f1, f2;  addic r6, r5, -1;  psq_l f1, 0(r5), 0, 0;  addic r6, r6, 0
+        mtspr HID2, r0;  ps_mr f1, f2
+        addi r6, r5, 1;  lwarx r7, 0, r6;  twi 4, r0, 0;  stop
+      vector 0x600
+        b skip
+      vector 0x700
+      skip:
+        addi r3, r3, 1;  mfsrr0 r10;  mfxer r11;  mfsrr1 r12;  add r11, r11, r12;  add r11, r11, r10
+        stwu r11, 4(r5);  addi r10, r10, 4;  mtsrr0 r10;  rfi)"},
+
+    // The second round meets the accesses after their faults have rewritten them.
+    {"RestartsAccessesToAPageThatItsHandlerMaps", 2 * 28, R"(
+        .macro restarted access:vararg
+          unmap;  lwz r5, 0(r20);  li r6, 8;  addi r7, r7, 0x111;  \access
+          stwu r5, 4(r21);  stwu r7, 4(r21);  stfdu f1, 8(r21);  add r8, r8, r30
+        .endm
+        lis r20, DATA@h;  li32 r5, PAGE + 16;  stw r5, 0(r20);  addi r21, r20, 16;  lfs f1, 0(r20)
+        li r4, 2;  mtctr r4
+      again:
+        restarted stw r7, 0(r5);        restarted stwu r7, 8(r5);       restarted sthux r7, r5, r6
+        restarted stwbrx r7, r5, r6;    restarted stb r6, -1(r5);       restarted stmw r30, 12(r5)
+        restarted lwz r7, 0(r5);        restarted lwz r5, -4(r5);       restarted lhau r7, 2(r5)
+        restarted lbzux r7, r5, r6;     restarted lhbrx r7, r5, r6;     restarted lmw r30, 12(r5)
+        restarted stfsu f1, 4(r5);      restarted stfdx f1, r5, r6;     restarted stfiwx f1, 0, r5
+        restarted lfsu f1, -16(r5);     restarted lfdux f1, r5, r6;     restarted lswi r7, r5, 3
+        restarted psq_lu f1, -12(r5), 0, 0;                             restarted dcbz r5, r6
+        restarted psq_stux f1, r5, r6, 1, 0
+        mtspr QUANT2, r0
+        restarted psq_lux f1, r5, r6, 1, 2;                             restarted psq_stu f1, 8(r5), 0, 2
+        unmap;  lis r5, PAGE@h;  stw r7, 32(r5)
+        unmap;  lis r5, PAGE@h;  stwu r5, 36(r5);  stwu r5, 4(r21)
+        unmap;  lis r5, PAGE@h;  stfd f1, 40(r5)
+        unmap;  lis r5, PAGE@h;  lwzu r7, 36(r5)
+        unmap;  lis r5, PAGE@h;  stfsu f1, 48(r5)
+        bdnz again;  stop
+      vector 0x300
+        addi r3, r3, 1;  mfsrr0 r10;  stwu r10, 4(r21);  mfdar r10;  stwu r10, 4(r21)
+        stwu r5, 4(r21);  stwu r7, 4(r21);  mr r10, r31;  map;  mr r31, r10;  rfi)",
+     true},
+
+    {"RunsOtherCodeAtTheSameAddress", 1 + 2 + 1, R"(
+        .macro call_page frame
+          li32 r4, \frame + 0x182;  stw r4, 4(r2);  lis r4, PAGE@h;  tlbie r4;  bla to_page
+        .endm
+        map;  call_page one;  call_page two;  call_page one
+        unmap;  bla to_page;  trap
+      to_page:
+        mtctr r4;  bctr
+        .fill (0x1000 - (. - start)) / 4, 4, 0
+      one:
+        addi r3, r3, 1;  blr
+        .fill 0x1000 / 4 - 2, 4, 0
+      two:
+        addi r3, r3, 2;  blr
+      vector 0x400
+        mfsrr0 r5;  stop)",
+     true},
+
+    {"ReturnsAcrossARefreshOfItsPages", 0x1234, R"(
+        li32 r5, FRAME;  li r4, 0x1234;  stw r4, 0(r5);  bl remap;  lis r5, PAGE@h;  lwz r3, 0(r5);  stop
+      remap:
+        mfmsr r6;  xori r7, r6, 0x10;  mtmsr r7;  unmap;  map;  mtmsr r6;  blr)"},
+
+    {"ReadsHardwareRegisters", 0x0C000003, R"(
+        lis r5, DATA@h;  lis r4, 0x0C00;  stw r4, 0(r5);  li r4, 3;  mtctr r4;  b 1f
+      1:
+        lwz r3, 0(r5);  lwz r3, 0x2000(r3);  bdnz 1b
+        lis r4, 0x0C00;  lwz r6, 0x2000(r4);  lha r7, 0x2004(r4);  lhz r8, 0x2004(r4)
+        lha r9, 0x2006(r4);  lhz r10, 0x2006(r4);  stop)"},
+
+    {"WritesLongRunsToTheGatherPipe", 199, R"(
+        lis r5, 0x0C01;  lis r6, DATA@h
+        .rept 200
+          stw r4, -0x8000(r5);  addi r4, r4, 1
+        .endr
+        lwz r3, 199 * 4(r6);  lfd f1, 8(r6)
+        .rept 3
+          stb r4, -0x8000(r5);  sth r5, -0x8000(r5);  stfd f1, -0x8000(r5)
+        .endr
+        eieio;  lwz r7, 200 * 4(r6)
+        li r4, 40;  mtctr r4;  addi r5, r5, -0x8000
+      1:
+        stwx r4, r5, r0;  addi r4, r4, 1;  bdnz 1b;  stop)"},
+
+    {"ReachesOverTheEndOfMemory", 0x12345678, R"(
+        lis r5, DATA@h;  li32 r4, 0x017FFFFE;  stw r4, 0(r5);  lwz r6, 0(r5)
+        li32 r4, 0x12345678;  stw r4, 0(r6);  lwz r3, 0(r6)
+        li r4, 4;  stw r4, 0(r5);  lwz r6, 0(r5);  li r7, 0x30;  xori r7, r7, 0x10;  mtmsr r7
+        stw r4, -8(r6);  lwz r7, -8(r6);  stop)"},
+
+    {"SetsEQInAFieldOfASmallResult", 0x60000000, R"(
+        lis r5, DATA@h;  lwz r4, 0(r5);  addic. r4, r4, 5;  creqv 2, 2, 2;  mfcr r3
+        rlwinm r3, r3, 0, 0, 3;  stop)"},
+};
+
+struct Configuration
+{
+  const char* name;
+  bool mmu;
+  bool old_host;
+  void (*adjust)(JitOptions& options);
+};
+
+const Configuration CONFIGURATIONS[] = {
+    {"as it comes", false, false, [](JitOptions&) {}},
+    {"with the MMU", true, false, [](JitOptions&) {}},
+    {"old host, little room", true, true, [](JitOptions& options) { options.code_size = 0x4000; }},
+    {"BAT tests", false, true, [](JitOptions& options) { options.fastmem = false; }},
+    {"plain", false, false,
+     [](JitOptions& options)
+     {
+       options.fastmem = options.fastmem_arena = options.batch_gather_checks = false;
+       options.link_blocks = options.fake_return_stack = false;
+       options.analyzer_options = 0;
+       options.jit_register_cache_off = true;
+     }},
+    {"all interpreted", false, false, [](JitOptions& options) { options.jit_off = true; }},
+};
+
+class SmallGuests : public testing::TestWithParam<SmallGuest>
+{
+};
+
+TEST_P(SmallGuests, EndAsInTheInterpreter)
+{
+  const std::string image = AssembleGuest(GetParam().source);
+  ASSERT_FALSE(image.empty());
+  const auto run = [&](const Core::MachineOptions& options)
+  {
+    AssembledGuest guest(image, options);
+    guest.Run();
+    EXPECT_EQ(guest.state.gpr[3], GetParam().r3);
+    return guest.Describe();
+  };
+  const std::string expected = run({.mmu = GetParam().needs_mmu});
+
+  for (const Configuration& configuration : CONFIGURATIONS)
+  {
+    SCOPED_TRACE(configuration.name);
+    const Common::ScopedCPUInfo host(configuration.old_host ? Common::CPUInfo() : cpu_info);
+    EXPECT_EQ(run({.mmu = configuration.mmu || GetParam().needs_mmu,
+                   .recompiler = true,
+                   .adjust_recompiler = configuration.adjust}),
+              expected);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, SmallGuests, testing::ValuesIn(GUESTS),
+                         [](const auto& info) { return std::string(info.param.name); });
+}  // namespace
