@@ -272,7 +272,8 @@ struct Configuration
 
 const Configuration CONFIGURATIONS[] = {
     {"as it comes", false, false, [](JitOptions&) {}},
-    {"with the MMU", true, false, [](JitOptions&) {}},
+    {"with the MMU", true, false,
+     [](JitOptions& options) { options.scramble_after_host_calls = true; }},
     {"old host, little room", true, true, [](JitOptions& options) { options.code_size = 0x4000; }},
     {"BAT tests", false, true, [](JitOptions& options) { options.fastmem = false; }},
     {"plain", false, false,
