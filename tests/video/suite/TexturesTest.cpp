@@ -5,6 +5,7 @@
 #include <fmt/core.h>
 
 #include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
 #include "video/suite/Canvas.h"
 
 using enum AbstractTextureFormat;
@@ -368,4 +369,31 @@ void main()
     const u16 value = palette[indices[i % 4]];
     ExpectDrawn(picture.pixels[i], {u8(value), u8(value >> 8), u8(i / 4), u8(i < 4 ? 1 : 3)});
   }
+}
+
+TEST_P(EveryRenderer, ScalesATextureAndClearsSomeChannels)
+{
+  ASSERT_TRUE(Start());
+  const Picture picture = Noise(5, 7, 6);
+  const auto source = MakeTexture(picture);
+  const auto target =
+      g_gfx->CreateTexture({.width = 9, .height = 6, .flags = AbstractTextureFlag_RenderTarget});
+  const auto framebuffer = g_gfx->CreateFramebuffer(target.get(), nullptr);
+  g_gfx->ScaleTexture(framebuffer.get(), target->GetRect(), source.get(), source->GetRect());
+  g_gfx->ScaleTexture(framebuffer.get(), {4, 1, 7, 3}, source.get(), {1, 2, 4, 4});
+  const Picture scaled = ReadPicture(*target);
+  const bool from_below = g_backend_info.uses_lower_left_origin;
+  const int target_row = from_below ? 3 : 1, source_row = from_below ? 3 : 2;
+  for (int i = 0; i < 6; i++)
+    ExpectDrawn(scaled.At(4 + i % 3, target_row + i / 3), picture.At(1 + i % 3, source_row + i / 3),
+                1);
+
+  g_gfx->BeginUtilityDrawing();
+  g_gfx->ClearRegion({0, 0, 9, 2}, true, true, true, 0x10203040, 0);
+  g_gfx->ClearRegion({1, 1, 3, 2}, true, false, false, 0x50607080, 0);
+  g_gfx->ClearRegion({2, 1, 5, 2}, false, true, true, 0x90A0B0C0, 0);
+  g_gfx->EndUtilityDrawing();
+  const Picture efb = ReadPicture(*g_framebuffer_manager->GetEFBColorTexture());
+  for (int x = 0; const u32 expected : {0x10203040u, 0x10607080u, 0x90607080u, 0x90203040u})
+    ExpectDrawn(efb.At(x++, 1), Colour::FromARGB(expected));
 }

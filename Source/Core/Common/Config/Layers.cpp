@@ -288,6 +288,12 @@ std::string GetGameId()
 
 void SetGameId(std::string id)
 {
+  // It comes from a disc's header and goes into the names of files.
+  constexpr std::string_view harmless =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+  for (char& c : id)
+    c = harmless.find(c) == harmless.npos ? '_' : c;
+
   Layers& layers = GetLayers();
   const std::lock_guard lock(layers.game_id_mutex);
   layers.game_id = std::move(id);

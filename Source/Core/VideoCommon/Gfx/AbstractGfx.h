@@ -118,7 +118,7 @@ public:
   /// Of the EFB. The colour is 0xAARRGGBB, and the depth has 24 bits.
   virtual void ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable,
                            bool alpha_enable, bool depth_enable, u32 color, u32 depth);
-  /// Both rectangles count their rows from the top, and the destination is `RGBA8`.
+  /// Both rectangles go through `ConvertFramebufferRectangle`. The destination is `RGBA8`.
   virtual void ScaleTexture(AbstractFramebuffer* dst_framebuffer,
                             const Common::Rectangle<int>& dst_rect,
                             const AbstractTexture* src_texture,

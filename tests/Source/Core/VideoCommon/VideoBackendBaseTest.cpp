@@ -8,6 +8,7 @@
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/RecordingBackend.h"
@@ -20,7 +21,7 @@ namespace
 bool NothingIsLeft()
 {
   return !g_gfx && !g_vertex_manager && !g_perf_query && !g_bounding_box && !g_efb_interface &&
-         !g_presenter && !g_framebuffer_manager && !g_widescreen;
+         !g_presenter && !g_framebuffer_manager && !g_widescreen && !g_shader_cache;
 }
 }  // namespace
 
@@ -65,6 +66,12 @@ TEST(StartVideo, LeavesNothingAfterAFailure)
       {"Initialize vertex manager", ""},
       {"Initialize perf query", ""},
       {"CreateTexture EFB depth", "Failed to create EFB framebuffer\n"},
+      {"CreateShaderFromSource Screen quad", ""},
+      {"CreateStagingTexture", "Failed to create EFB readback framebuffer\n"},
+      {"CreateShaderFromSource EFB restore", "Failed to compile EFB readback pipelines\n"},
+      {"CreateShaderFromSource Framebuffer", "Failed to compile EFB conversion pipelines\n"},
+      {"CreateShaderFromSource Clear", "Failed to compile EFB clear pipelines\n"},
+      {"CreateShaderFromSource EFB poke", "Failed to compile EFB poke pipelines\n"},
       {"Initialize bounding box", ""},
   };
   RecordingBackend backend;

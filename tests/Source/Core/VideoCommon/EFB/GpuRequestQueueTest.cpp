@@ -1,0 +1,89 @@
+#include "VideoCommon/EFB/GpuRequestQueue.h"
+
+#include <chrono>
+#include <future>
+
+#include "Core/Core.h"
+#include "Core/HW/CPU.h"
+#include "Core/HW/Memmap.h"
+#include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/Overlay/Statistics.h"
+#include "video/RecordingBackend.h"
+#include "video/Scene.h"
+#include "video/TestVideo.h"
+
+namespace
+{
+class RequestQueue : public testing::Test
+{
+protected:
+  ~RequestQueue() override { g_gpu_request_queue.SetRunDirectly(true); }
+
+  RecordingBackend backend;
+  TestVideo video;
+};
+}  // namespace
+
+TEST_F(RequestQueue, ServesAGuestWhileAnotherThreadFeeds)
+{
+  ASSERT_TRUE(video.Start(OPENGL));
+  Scene scene;
+  scene.Clear({1, 2, 3});
+
+  // For 100 pixels of row 7: note what is there, poke the count, and note what is there then.
+  constexpr u32 CODE = 0x3000, RESULTS = 0x4000;
+  constexpr u32 program[] = {
+      0x3C600800,  // lis   r3, 0x0800
+      0x60637000,  // ori   r3, r3, 7 << 12
+      0x38803FFC,  // li    r4, RESULTS - 4
+      0x38A00064,  // li    r5, 100
+      0x80C30000,  // lwz   r6, 0(r3)
+      0x94C40004,  // stwu  r6, 4(r4)
+      0x90A30000,  // stw   r5, 0(r3)
+      0x80C30000,  // lwz   r6, 0(r3)
+      0x94C40004,  // stwu  r6, 4(r4)
+      0x38630004,  // addi  r3, r3, 4
+      0x34A5FFFF,  // addic. r5, r5, -1
+      0x4082FFE4,  // bne   -28
+      0x90A30000,  // stw   r5, 0(r3)
+      0x48000000,  // b     .
+  };
+  auto& memory = video.system.GetMemory();
+  {
+    const Core::CPUThreadGuard guard(video.system);
+    for (u32 i = 0; i < std::size(program); i++)
+      memory.WriteU32(program[i], CODE + 4 * i);
+    video.state.pc = video.state.next_pc = CODE;
+    g_gpu_request_queue.SetRunDirectly(false);
+  }
+  video.system.GetCPU().SetStepping(false);
+
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(200);
+  for (u8 shade = 0; g_video_statistics.efb_pokes < 101; shade++)
+  {
+    ASSERT_LT(std::chrono::steady_clock::now(), deadline);
+    scene.Quad({0, 8, 100, 20}, {shade, 0, 0});
+    g_gpu_request_queue.RunWaiting();
+  }
+
+  const Core::CPUThreadGuard guard(video.system);
+  g_gpu_request_queue.SetRunDirectly(true);
+  for (u32 x = 0; x < 100; x++)
+  {
+    EXPECT_EQ(memory.ReadU32(RESULTS + 8 * x) & 0xFFFFFF, 0x010203u) << x;
+    EXPECT_EQ(memory.ReadU32(RESULTS + 8 * x + 4) & 0xFFFFFF, 100 - x) << x;
+    EXPECT_EQ(scene.ColourAt({int(x), 7}), (Colour{0, 0, u8(100 - x)}));
+  }
+}
+
+TEST_F(RequestQueue, AnswersZeroWhenTheVideoStops)
+{
+  ASSERT_TRUE(video.Start(backend));
+  g_gpu_request_queue.SetRunDirectly(false);
+  auto answer =
+      std::async(std::launch::async, [] { return g_gpu_request_queue.Ask([] { return 7; }); });
+  while (!g_gpu_request_queue.HasWaiting())
+    std::this_thread::yield();
+  video.Stop();
+  EXPECT_EQ(answer.get(), 0u);
+}
