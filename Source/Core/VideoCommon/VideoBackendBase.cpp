@@ -31,6 +31,7 @@
 #include "VideoCommon/Registers/CPMemory.h"
 #include "VideoCommon/Registers/TextureMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
 #include "VideoCommon/VideoSettings.h"
 
@@ -41,6 +42,7 @@ bool InitializeHostObjects()
   return g_vertex_manager->Initialize() && g_shader_cache->Initialize() &&
          g_perf_query->Initialize() &&
          g_framebuffer_manager->Initialize(g_active_video_settings.internal_resolution) &&
+ g_texture_cache->Initialize() &&
          (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize());
 }
 
@@ -66,14 +68,15 @@ bool VideoBackendBase::InitializeSharedHardware(std::unique_ptr<AbstractGfx> gfx
                                                 std::unique_ptr<BoundingBox> bounding_box)
 {
   return InitSharedVideo(std::move(gfx), std::move(vertex_manager), std::move(perf_query),
-                         std::move(bounding_box), std::make_unique<HardwareEFBInterface>());
+                         std::move(bounding_box), std::make_unique<HardwareEFBInterface>(), std::make_unique<TextureCacheBase>());
 }
 
 bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
                                        std::unique_ptr<VertexManagerBase> vertex_manager,
                                        std::unique_ptr<PerfQueryBase> perf_query,
                                        std::unique_ptr<BoundingBox> bounding_box,
-                                       std::unique_ptr<EFBInterfaceBase> efb_interface)
+                                       std::unique_ptr<EFBInterfaceBase> efb_interface,
+ std::unique_ptr<TextureCacheBase> texture_cache)
 {
   g_cp_state = {};
   xfmem = {};
@@ -84,6 +87,7 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
   g_vertex_manager = std::move(vertex_manager);
   g_perf_query = std::move(perf_query);
   g_bounding_box = std::move(bounding_box);
+  g_texture_cache = std::move(texture_cache);
   g_efb_interface = std::move(efb_interface);
 
   g_presenter = std::make_unique<VideoCommon::Presenter>();
@@ -118,9 +122,12 @@ void VideoBackendBase::ShutdownSharedVideo()
   g_presenter.reset();
   if (g_shader_cache)
     g_shader_cache->Shutdown();
+  if (g_texture_cache)
+    g_texture_cache->Shutdown();
 
   g_bounding_box.reset();
   g_perf_query.reset();
+  g_texture_cache.reset();
   g_framebuffer_manager.reset();
   g_shader_cache.reset();
   g_vertex_manager.reset();

@@ -12,6 +12,7 @@ class AbstractGfx;
 class BoundingBox;
 class EFBInterfaceBase;
 class PerfQueryBase;
+class TextureCacheBase;
 class VertexManagerBase;
 
 /// One way to put the machine's picture on the host. `StartVideo` and `StopVideo` drive it; making
@@ -55,7 +56,8 @@ protected:
                        std::unique_ptr<VertexManagerBase> vertex_manager,
                        std::unique_ptr<PerfQueryBase> perf_query,
                        std::unique_ptr<BoundingBox> bounding_box,
-                       std::unique_ptr<EFBInterfaceBase> efb_interface);
+                       std::unique_ptr<EFBInterfaceBase> efb_interface,
+ std::unique_ptr<TextureCacheBase> texture_cache);
   /// Takes down whatever of that exists.
   void ShutdownSharedVideo();
 

@@ -6,6 +6,7 @@
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
 
 namespace Null
 {
@@ -35,6 +36,12 @@ private:
   u32 PeekColorInternal(u16, u16) override { return 0; }
   u32 PeekDepthInternal(u16, u16) override { return 0; }
 };
+
+class TextureCache final : public TextureCacheBase
+{
+  bool CopyEFBToRAM(AbstractStagingTexture&, const EFBCopy&) override { return false; }
+  void CopyEFBToTexture(TCacheEntry&, const EFBCopy&) override {}
+};
 }  // namespace
 
 void VideoBackend::InitBackendInfo(const WindowSystemInfo&)
@@ -62,6 +69,6 @@ bool VideoBackend::Initialize(const WindowSystemInfo&)
 {
   return InitSharedVideo(std::make_unique<NullGfx>(), std::make_unique<VertexManager>(),
                          std::make_unique<PerfQueryBase>(), std::make_unique<NullBoundingBox>(),
-                         std::make_unique<NullEFBInterface>());
+                         std::make_unique<NullEFBInterface>(), std::make_unique<TextureCache>());
 }
 }  // namespace Null

@@ -7,6 +7,7 @@
 #include "VideoBackends/Software/SWBoundingBox.h"
 #include "VideoBackends/Software/SWGfx.h"
 #include "VideoBackends/Software/SWVertexLoader.h"
+#include "VideoBackends/Software/TextureCache.h"
 #include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
@@ -70,6 +71,6 @@ bool VideoBackend::Initialize(const WindowSystemInfo&)
   Rasterizer::Init();
   return InitSharedVideo(std::make_unique<SWGfx>(), std::make_unique<SWVertexLoader>(),
                          std::make_unique<PerfQuery>(), std::make_unique<SWBoundingBox>(),
-                         std::make_unique<SWEfbInterface>());
+                         std::make_unique<SWEfbInterface>(), std::make_unique<TextureCache>());
 }
 }  // namespace SW

@@ -6,32 +6,19 @@
 
 #include "Common/Log.h"
 #include "Common/SaturatingCast.h"
-#include "Core/Config/GraphicsSettings.h"
 #include "VideoBackends/Software/CopyRegion.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoCommon/Registers/BPMemory.h"
+#include "VideoCommon/ShaderGen/Utility/CopyFilter.h"
 
 namespace SW
 {
 namespace
 {
-/// Of the row above, the row and the row below, in 1/64.
-using RowWeights = std::array<u32, 3>;
-
 struct Yuv
 {
   int y, u, v;
 };
-
-RowWeights GetRowWeights()
-{
-  const std::array<u8, 7> c = bpmem.copy_filter.Coefficients();
-  const u32 above = c[0] + c[1], own = c[2] + c[3] + c[4], below = c[5] + c[6];
-  // Games fade with the sum of the weights, so that stays.
-  if (GraphicsSettings::DisableCopyFilter.Get())
-    return {0, above + own + below, 0};
-  return {above, own, below};
-}
 
 std::array<u8, 256> MakeGammaTable(float gamma)
 {
@@ -42,8 +29,9 @@ std::array<u8, 256> MakeGammaTable(float gamma)
 }
 
 /// Red, green and blue.
-std::array<u8, 3> FilterCopyRows(const std::array<u32, 3>& colors, const RowWeights& weights)
+std::array<u8, 3> FilterCopyRows(const std::array<u32, 3>& colors, const CopyFilterCoefficients& coefficients)
 {
+  const std::array weights{coefficients.upper, coefficients.middle, coefficients.lower};
   const auto filter = [&](u32 shift)
   {
     u32 sum = 0;
@@ -103,7 +91,7 @@ private:
   }
 
   const Common::Rectangle<int> m_source;
-  const RowWeights m_weights = GetRowWeights();
+  const CopyFilterCoefficients m_weights = CopyFilterCoefficients::FromBP(bpmem);
   const std::array<u8, 256> m_gamma;
   std::vector<Yuv> m_pixels;
 };

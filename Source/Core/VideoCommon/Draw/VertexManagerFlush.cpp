@@ -23,6 +23,7 @@
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
 
@@ -67,6 +68,21 @@ void UpdateDefaultNormals(const VertexDeclaration& layout)
   update(shader.constants.cbinormal, g_vertex_caches.normals[2]);
   if (!layout.normals[0].enable)
     update(shader.constants.cnormal, g_vertex_caches.normals[0]);
+}
+
+TextureCacheBase::SamplerStates LoadTextures(std::bitset<8> units)
+{
+  TextureCacheBase::SamplerStates samplers{};
+  for (u32 unit = 0; unit < units.size(); ++unit)
+  {
+    const TCacheEntry* const entry = units[unit] ? g_texture_cache->Load(unit) : nullptr;
+    if (!entry)
+      continue;
+    const float scale = float(entry->texture->GetWidth()) / float(entry->native_width);
+    samplers[unit] = TextureCacheBase::DeriveSamplerState(unit, scale, entry->custom_texture,
+                                                          entry->arbitrary_mipmaps);
+  }
+  return samplers;
 }
 
 struct ScreenPoint
@@ -122,11 +138,15 @@ void VertexManagerBase::Flush()
   if (g_active_video_settings.graphics_mods_enabled)
     UpdateElapsedTime();
   UpdateDefaultNormals(layout);
+  // Loading may draw, so it comes before all that sets the renderer up for this batch.
+  const std::bitset<8> used_units = GetUsedTextureUnits();
+  const auto samplers = LoadTextures(m_batch_culled ? 0 : used_units);
   system.GetVertexShaderManager().PrepareConstants({}, system.GetXFStateTracker());
   UpdateDepthSlope(layout);
   if (m_batch_culled || m_index_generator.GetIndexCount() == 0)
     return;
 
+  g_texture_cache->BindTextures(used_units, samplers);
   RefreshPipelineKeys();
   if (std::exchange(m_pipeline_key_changed, false))
     m_current_pipeline = ChoosePipeline();

@@ -21,10 +21,12 @@ public:
   void* TakeNewSurfaceHandle() { return m_pending_surface.exchange(nullptr); }
   void SetBackbufferSize(int width, int height);
 
+  u64 GetFrameCount() const { return m_xfb_frame_counter; }
   int GetSurfaceWidth() const { return m_surface_width; }
   int GetSurfaceHeight() const { return m_surface_height; }
 
 private:
+  u64 m_xfb_frame_counter = 0;
   int m_surface_width = 0;
   int m_surface_height = 0;
   std::atomic<void*> m_pending_surface = nullptr;

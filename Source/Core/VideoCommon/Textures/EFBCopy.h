@@ -7,6 +7,10 @@
 #include "VideoCommon/ShaderGen/Utility/CopyFilter.h"
 #include "VideoCommon/Textures/GuestRows.h"
 
+/// What the encoding texture holds: the EFB's width in blocks of RGBA8, and the tallest XFB.
+constexpr u32 MAX_COPY_BYTES_PER_ROW = 10240;
+constexpr u32 MAX_COPY_ROWS = 1024;
+
 /// A copy out of the EFB, with all that follows from the registers worked out and checked.
 struct EFBCopy
 {

@@ -8,6 +8,7 @@
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
 #include "VideoCommon/Registers/TextureFormats.h"
+#include "VideoCommon/Textures/GuestRows.h"
 
 class AbstractFramebuffer;
 class AbstractStagingTexture;
@@ -38,6 +39,7 @@ struct TCacheEntry
   }
   u32 BytesPerRow() const;
   u32 RowsOfBlocks() const;
+  GuestRows GetRows() const { return {addr, BytesPerRow(), RowsOfBlocks(), memory_stride}; }
 
   void SetHashes(u64 value) { base_hash = hash = value; }
   /// Also makes the width the stride.

@@ -51,9 +51,6 @@ public:
   void Shutdown();
   /// Writes the pending copies and forgets everything.
   void InvalidateAll();
-  /// Takes over the active settings that its entries depend on. True when they have changed: then
-  /// `InvalidateAll` is due.
-  bool UpdateRecordedSettings();
   /// Drops what has not been used for long. The end of a frame calls it.
   void Cleanup(s32 current_frame);
 
@@ -127,6 +124,8 @@ private:
 
   // Entries and the pool: TextureCacheBase.cpp
   bool CreateUtilityTextures();
+  /// Takes over the active settings that its entries depend on. True when they have changed.
+  bool UpdateRecordedSettings();
   std::optional<HostTexture> AllocateTexture(const TextureConfig& config);
   Entry CreateEntry(HostTexture host);
   /// Both of them; null without a texture.
@@ -138,6 +137,8 @@ private:
   AddressIndex::iterator FindPosition(const TCacheEntry& entry);
   /// Those that start near enough to overlap a range.
   std::ranges::subrange<AddressIndex::iterator> EntriesNear(u32 address, u32 size);
+  void AgeEntries(s32 current_frame);
+  void AgePool(s32 current_frame);
   u8* ReserveDecodeBuffer(std::size_t size);
 
   // From a unit to its entry: TextureCacheLookup.cpp
@@ -154,7 +155,7 @@ private:
   Entry CreateEntryFromMemory(const TextureInfo& info, const Lookup& lookup);
   Entry DecodeLevels(const TextureInfo& info);
   bool DecodeOnGPU(TCacheEntry& entry, const TextureInfo& info, const TextureInfo::MipLevel& level);
-  Entry DecodeXFB(const u8* data, u32 width, u32 height, u32 stride);
+  Entry DecodeXFB(const GuestRows& rows);
 
   // Copies inside larger textures: TextureCachePartialUpdates.cpp
   Entry ApplyPartialTextureUpdates(const Entry& entry, const u8* palette,
@@ -173,9 +174,9 @@ private:
   Entry CreateCopyEntry(const EFBCopy& copy);
   void MakeRoomForCopy(const EFBCopy& copy);
   StagingTexture EncodeCopy(const EFBCopy& copy);
+  bool HasPendingCopyIn(u32 address, u32 size) const;
   void FlushEFBCopy(TCacheEntry& entry);
-  void WriteEFBCopyToMemory(u8* destination, u32 width, u32 height, u32 stride,
-                            StagingTexture staging);
+  void WriteEFBCopyToMemory(const GuestRows& destination, StagingTexture staging);
   void ReleaseStagingTexture(StagingTexture staging);
 
   // TextureCacheDump.cpp
@@ -200,6 +201,7 @@ private:
   std::vector<Entry> m_pending_efb_copies;  // oldest first
 
   std::unique_ptr<Common::HookBase> m_frame_end_hook;
+  std::unique_ptr<Common::HookBase> m_config_changed_hook;
   std::unordered_set<std::string> m_dumped_texture_names;
 };
 

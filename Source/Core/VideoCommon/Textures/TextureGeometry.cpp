@@ -121,3 +121,20 @@ s32 TexDecoder_GetEncodedSizeInBytes(s32 width, s32 height, TextureFormat format
 {
   return width * s32(GetTexelSizeInNibbles(format)) * height / 2;
 }
+
+u32 GetBlocksPerRow(TextureFormat format, u32 width)
+{
+  const u32 block_width = GetBlockWidthInTexels(format);
+  return (width + block_width - 1) / block_width;
+}
+
+u32 GetRowsOfBlocks(TextureFormat format, u32 height)
+{
+  const u32 block_height = GetBlockHeightInTexels(format);
+  return (height + block_height - 1) / block_height;
+}
+
+u32 GetBytesPerBlock(TextureFormat format)
+{
+  return format == TextureFormat::RGBA8 ? 64 : 32;
+}

@@ -17,3 +17,8 @@ u32 GetEFBCopyBlockHeightInTexels(EFBCopyFormat format);
 u32 TexDecoder_GetPaletteSize(TextureFormat format);
 /// `width` and `height` are whole tiles' worth.
 s32 TexDecoder_GetEncodedSizeInBytes(s32 width, s32 height, TextureFormat format);
+
+/// Of an image of any size, whose last blocks may be partly used.
+u32 GetBlocksPerRow(TextureFormat format, u32 width);
+u32 GetRowsOfBlocks(TextureFormat format, u32 height);
+u32 GetBytesPerBlock(TextureFormat format);

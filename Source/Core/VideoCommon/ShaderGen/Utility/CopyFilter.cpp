@@ -1,7 +1,19 @@
 #include "VideoCommon/ShaderGen/Utility/CopyFilter.h"
 
+#include "Core/Config/GraphicsSettings.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/ShaderGen/ShaderCode.h"
+
+CopyFilterCoefficients CopyFilterCoefficients::FromBP(const BPMemory& bp)
+{
+  const std::array<u8, 7> c = bp.copy_filter.Coefficients();
+  const u32 upper = c[0] + c[1], middle = c[2] + c[3] + c[4], lower = c[5] + c[6];
+  // Games fade with the sum of the weights, so that stays.
+  if (GraphicsSettings::DisableCopyFilter.Get())
+    return {0, upper + middle + lower, 0};
+  return {upper, middle, lower};
+}
 
 void WriteEFBSampleResult(ShaderCode& out, bool depth)
 {

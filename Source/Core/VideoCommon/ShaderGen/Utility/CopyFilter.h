@@ -5,11 +5,15 @@
 #include "Common/Types.h"
 
 class ShaderCode;
+struct BPMemory;
 
 /// The weights with which an EFB copy mixes each row with its neighbours. A sum of 64 keeps the
 /// brightness.
 struct CopyFilterCoefficients
 {
+  /// Also reads the setting that turns the filter off.
+  static CopyFilterCoefficients FromBP(const BPMemory& bp);
+
   u32 upper = 0;
   u32 middle = 0;
   u32 lower = 0;

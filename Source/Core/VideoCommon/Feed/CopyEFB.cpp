@@ -1,0 +1,105 @@
+#include "VideoCommon/Feed/CopyEFB.h"
+
+#include <array>
+#include <optional>
+
+#include "Common/Log.h"
+#include "Common/SaturatingCast.h"
+#include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Registers/BPMemory.h"
+#include "VideoCommon/Textures/EFBCopy.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
+#include "VideoCommon/Textures/TextureGeometry.h"
+
+namespace
+{
+/// For each copy format, the texture format that has its blocks.
+std::optional<TextureFormat> ToTextureFormat(EFBCopyFormat format)
+{
+  using enum TextureFormat;
+  constexpr std::array<std::optional<TextureFormat>, 16> FORMATS = {
+      I4, I8, IA4, IA8, RGB565, RGB5A3, RGBA8, I8, I8, I8, I8, IA8, IA8, {}, {}, XFB};
+  return u32(format) < FORMATS.size() ? FORMATS[u32(format)] : std::nullopt;
+}
+
+/// The size of the result, and where it lies in memory.
+void SetDestination(EFBCopy& copy, u32 address)
+{
+  const auto shrink = [&](int side) { return u32(copy.scale_by_half ? (side + 1) / 2 : side); };
+  copy.native_width = shrink(copy.source.GetWidth());
+  copy.native_height =
+      Common::SaturatingCast<u16>(float(shrink(copy.source.GetHeight())) * copy.y_scale);
+
+  const TextureFormat format = copy.texture_format;
+  copy.destination = {
+      .address = ToPhysicalAddress(address),
+      .bytes_per_row = GetBlocksPerRow(format, copy.native_width) * GetBytesPerBlock(format),
+      .count = GetRowsOfBlocks(format, copy.native_height),
+      .stride = bpmem.copy_stride * 32,
+  };
+}
+
+EFBCopy DescribeCopy(const EFBCopyRequest& request, TextureFormat texture_format)
+{
+  const bool is_xfb = texture_format == TextureFormat::XFB;
+  const bool is_depth = bpmem.pe_control.pixel_format == PixelFormat::Z24;
+  const bool is_half = bpmem.copy_trigger.half_scale && !is_xfb;
+  const CopyFilterCoefficients filter = CopyFilterCoefficients::FromBP(bpmem);
+
+  EFBCopy copy{
+      .params = {.efb_format = bpmem.pe_control.pixel_format,
+                 .copy_format = request.format,
+                 .depth = is_depth,
+                 .yuv = request.intensity && !is_xfb,
+                 .all_copy_filter_coefs_needed = filter.NeedsAdjacentRows(),
+                 .copy_filter_can_overflow = filter.CanOverflow(),
+                 .apply_gamma = request.gamma != 1.0f},
+      .source = bpmem.CopyRectangle(),
+      .scale_by_half = is_half,
+      // The average of two depths is the depth of nothing.
+      .linear_filter = !is_depth && (is_half || g_framebuffer_manager->GetEFBScale() > 1),
+      .y_scale = is_xfb ? request.y_scale : 1.0f,
+      .gamma = request.gamma,
+      .clamp_top = bpmem.copy_trigger.clamp_top,
+      .clamp_bottom = bpmem.copy_trigger.clamp_bottom,
+      .filter = filter,
+      .texture_format = texture_format,
+      .destination = {},
+  };
+  SetDestination(copy, request.address);
+  return copy;
+}
+
+/// Null for a copy that can be made.
+const char* FindFault(const GuestRows& destination)
+{
+  if (destination.bytes_per_row == 0 || destination.count == 0)
+    return "it is empty";
+  if (destination.count > MAX_COPY_ROWS)
+    return "it has too many rows";
+  if (!destination.Find())
+    return "it is not all in RAM";
+  return nullptr;
+}
+
+void LogSkipped(const EFBCopyRequest& request, const char* fault)
+{
+  LogError(LogType::Video, "Skipping EFB copy of format {} to {:#010x}: {}", u32(request.format),
+           request.address, fault);
+}
+}  // namespace
+
+void CopyEFB(const EFBCopyRequest& request)
+{
+  g_vertex_manager->Flush();
+
+  const std::optional<TextureFormat> texture_format = ToTextureFormat(request.format);
+  if (!texture_format)
+    return LogSkipped(request, "there is no such format");
+
+  const EFBCopy copy = DescribeCopy(request, *texture_format);
+  if (const char* const fault = FindFault(copy.destination))
+    return LogSkipped(request, fault);
+  g_texture_cache->TakeEFBCopy(copy);
+}

@@ -1,0 +1,130 @@
+// How the texture cache makes of an EFB copy what the guest reads it as, without leaving the GPU.
+#include "Common/Log.h"
+#include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/Gfx/AbstractFramebuffer.h"
+#include "VideoCommon/Gfx/AbstractGfx.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
+#include "VideoCommon/ShaderGen/Utility/DecodingShaders.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
+
+namespace
+{
+/// Ends the utility drawing that the caller has begun.
+void DrawConversion(TCacheEntry& result, const AbstractPipeline* pipeline, u32 source_unit,
+                    const TCacheEntry& source)
+{
+  g_gfx->SetAndDiscardFramebuffer(result.framebuffer.get());
+  g_gfx->SetViewportAndScissor(result.texture->GetRect());
+  g_gfx->SetPipeline(pipeline);
+  g_gfx->SetTexture(source_unit, source.texture.get());
+  g_gfx->SetSamplerState(source_unit, RenderState::GetPointSamplerState());
+  g_gfx->Draw(0, 3);
+  g_gfx->EndUtilityDrawing();
+  result.texture->FinishRendering();
+}
+}  // namespace
+
+TextureCacheBase::Entry TextureCacheBase::AllocateConversionOf(const TCacheEntry& copy)
+{
+  TextureConfig config = copy.texture->GetConfig();
+  config.levels = 1;
+  config.flags |= AbstractTextureFlag_RenderTarget;
+  const Entry entry = AllocateEntry(config);
+  if (!entry)
+    return nullptr;
+
+  entry->addr = copy.addr;
+  entry->size_in_bytes = copy.size_in_bytes;
+  entry->SetDimensions(copy.native_width, copy.native_height, 1);
+  entry->base_hash = copy.base_hash;
+  entry->hash = copy.hash;
+  entry->may_have_overlapping_copies = copy.may_have_overlapping_copies;
+  m_entries_by_address.emplace(entry->addr, entry);
+  return entry;
+}
+
+TextureCacheBase::Entry TextureCacheBase::ApplyPalette(const TCacheEntry& copy, const u8* palette,
+                                                       TLUTFormat palette_format)
+{
+  const AbstractPipeline* const pipeline =
+      g_shader_cache->GetPaletteConversionPipeline(palette_format);
+  if (!pipeline)
+  {
+    LogError(LogType::Video, "Failed to get conversion pipeline for format {}", palette_format);
+    return nullptr;
+  }
+  const Entry entry = AllocateConversionOf(copy);
+  if (!entry)
+    return nullptr;
+  entry->format = copy.format;
+  entry->tlut_format = copy.tlut_format;
+
+  g_gfx->BeginUtilityDrawing();
+  const u32 colors = copy.format == TextureFormat::I4 ? 16 : 256;
+  const u32 palette_bytes = colors * sizeof(u16);
+  u32 offset = 0;
+  if (!g_vertex_manager->UploadTexelBuffer(palette, palette_bytes, TexelBufferFormat::R16, offset))
+  {
+    LogError(LogType::Video, "Texel buffer upload of {} bytes failed", palette_bytes);
+    g_gfx->EndUtilityDrawing();
+    return entry;
+  }
+  const PaletteConversionUniforms uniforms{.multiplier = float(colors - 1),
+                                           .texel_buffer_offset = s32(offset)};
+  g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
+  DrawConversion(*entry, pipeline, 1, copy);
+  return entry;
+}
+
+TextureCacheBase::Entry TextureCacheBase::ReinterpretEntry(const TCacheEntry& copy,
+                                                           TextureFormat new_format)
+{
+  const AbstractPipeline* const pipeline =
+      g_shader_cache->GetTextureReinterpretPipeline(copy.format, new_format);
+  if (!pipeline)
+  {
+    LogError(LogType::Video, "Failed to obtain texture reinterpreting pipeline from format {} to {}",
+             copy.format, new_format);
+    return nullptr;
+  }
+  const Entry entry = AllocateConversionOf(copy);
+  if (!entry)
+    return nullptr;
+  entry->format = new_format;
+  entry->force_full_hash = copy.force_full_hash;
+  entry->frame_count = copy.frame_count;
+  entry->efb_copy = copy.efb_copy;
+
+  g_gfx->BeginUtilityDrawing();
+  DrawConversion(*entry, pipeline, 0, copy);
+  return entry;
+}
+
+void TextureCacheBase::ScaleEntryTo(TCacheEntry& entry, u32 width, u32 height)
+{
+  if (entry.texture->GetWidth() == width && entry.texture->GetHeight() == height)
+    return;
+  if (width > g_backend_info.max_texture_size || height > g_backend_info.max_texture_size)
+  {
+    LogError(LogType::Video, "Texture too big, width = {}, height = {}", width, height);
+    return;
+  }
+  std::optional<HostTexture> scaled = AllocateTexture({.width = width,
+                                                       .height = height,
+                                                       .layers = entry.texture->GetLayers(),
+                                                       .flags = AbstractTextureFlag_RenderTarget});
+  if (!scaled)
+  {
+    LogError(LogType::Video, "Scaling failed due to texture allocation failure");
+    return;
+  }
+
+  // An upload or an earlier paste may have left it unfit for sampling.
+  entry.texture->FinishRendering();
+  g_gfx->ScaleTexture(scaled->framebuffer.get(), scaled->texture->GetRect(), entry.texture.get(),
+                      entry.texture->GetRect());
+  ReleaseToPool(entry);
+  entry.texture = std::move(scaled->texture);
+  entry.framebuffer = std::move(scaled->framebuffer);
+}

@@ -1,0 +1,145 @@
+// Games put a texture together from several EFB copies. This pastes those copies into its entry, so
+// that they show before they are written to memory, and at their own resolution.
+#include <algorithm>
+#include <utility>
+
+#include "Common/Alert.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Textures/FormatRelations.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
+#include "VideoCommon/Textures/TextureGeometry.h"
+
+namespace
+{
+using Rectangle = Common::Rectangle<int>;
+
+struct Placement
+{
+  Rectangle source;       // in the copy
+  Rectangle destination;  // in the target
+};
+
+/// In the guest's texels. The two have the same blocks and the same stride. Nothing when no row of
+/// the copy starts inside the target.
+std::optional<Placement> PlaceCopy(const TCacheEntry& target, const TCacheEntry& copy)
+{
+  const int block_bytes = int(GetBytesPerBlock(target.format));
+  const int blocks_per_row = int(GetBlocksPerRow(target.format, target.native_width));
+
+  // Where the copy's first block lies in the target's grid; above it, if it starts earlier.
+  const int offset = (int(copy.addr) - int(target.addr)) / block_bytes;
+  const int column = (offset % blocks_per_row + blocks_per_row) % blocks_per_row;
+  const int left = column * int(GetBlockWidthInTexels(target.format));
+  const int top = (offset - column) / blocks_per_row * int(GetBlockHeightInTexels(target.format));
+
+  const Rectangle to =
+      Rectangle{left, top, left + int(copy.native_width), top + int(copy.native_height)}.ClampedTo(
+          {0, 0, int(target.native_width), int(target.native_height)});
+  if (to.GetWidth() == 0 || to.GetHeight() == 0)
+    return {};
+  return Placement{{0, to.top - top, to.GetWidth(), to.bottom - top}, to};
+}
+
+bool IsScaled(const TCacheEntry& entry)
+{
+  return !entry.HasNativeSize(entry.texture->GetWidth(), entry.texture->GetHeight());
+}
+
+bool Holds(const TCacheEntry& entry, const Rectangle& rect)
+{
+  return rect.ClampedTo(entry.texture->GetRect()) == rect;
+}
+}  // namespace
+
+TextureCacheBase::Entry TextureCacheBase::ApplyPartialTextureUpdates(const Entry& entry,
+                                                                     const u8* palette,
+                                                                     TLUTFormat palette_format)
+{
+  TCacheEntry& target = *entry;
+  if (!std::exchange(target.may_have_overlapping_copies, false) || target.IsCopy())
+    return entry;
+  if (target.IsLocked())
+  {
+    Common::ShowWarning(LogType::Alert,
+                        "TextureCache: PartialTextureUpdates of locked textures is not implemented");
+    return nullptr;
+  }
+
+  auto [position, last] = EntriesNear(target.addr, target.size_in_bytes);
+  while (position != last)
+  {
+    TCacheEntry& copy = *position->second;
+    if (copy.IsCopy() && !copy.references.contains(&target) &&
+        copy.Overlaps(target.addr, target.size_in_bytes) &&
+        copy.memory_stride == target.BytesPerRow())
+    {
+      if (copy.ComputeHash() != copy.hash)
+      {
+        position = InvalidateEntry(position);
+        continue;
+      }
+      ApplyCopy(target, copy, palette, palette_format);
+    }
+    ++position;
+  }
+  return entry;
+}
+
+void TextureCacheBase::ApplyCopy(TCacheEntry& target, TCacheEntry& copy, const u8* palette,
+                                 TLUTFormat palette_format)
+{
+  const bool is_compatible = AreFormatsCompatible(target.format, copy.format);
+  const bool is_paletted = TexDecoder_GetPaletteSize(target.format) != 0;
+
+  bool pasted = false;
+  if (is_compatible && !is_paletted)
+  {
+    pasted = PasteCopy(target, copy);
+  }
+  else if (is_compatible || AreFormatsReinterpretable(target.format, copy.format))
+  {
+    // The conversion serves this once. The copy itself stays for its other readers.
+    if (const Entry converted = is_compatible ? ApplyPalette(copy, palette, palette_format) :
+                                                ReinterpretEntry(copy, target.format))
+    {
+      pasted = PasteCopy(target, *converted);
+      InvalidateEntry(FindPosition(*converted));
+    }
+  }
+
+  if (pasted)
+  {
+    copy.CreateReference(target);
+    copy.frame_count = 0;
+  }
+}
+
+bool TextureCacheBase::PasteCopy(TCacheEntry& target, TCacheEntry& copy)
+{
+  std::optional<Placement> placement = PlaceCopy(target, copy);
+  if (!placement)
+    return false;
+  auto& [source, destination] = *placement;
+
+  if (IsScaled(target) || IsScaled(copy))
+  {
+    const FramebufferManager& efb = *g_framebuffer_manager;
+    for (TCacheEntry* entry : {&target, &copy})
+    {
+      ScaleEntryTo(*entry, efb.ScaleEFBCoordinate(entry->native_width),
+                   efb.ScaleEFBCoordinate(entry->native_height));
+    }
+    source = efb.ScaleEFBRectangle(source);
+    destination = efb.ScaleEFBRectangle(destination);
+  }
+  if (!Holds(copy, source) || !Holds(target, destination))
+    return false;
+
+  const u32 layers = std::min(target.texture->GetLayers(), copy.texture->GetLayers());
+  for (u32 layer = 0; layer < layers; ++layer)
+  {
+    target.texture->CopyRectangleFromTexture(copy.texture.get(), source, layer, 0, destination,
+                                             layer, 0);
+  }
+  return true;
+}
