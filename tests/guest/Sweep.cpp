@@ -354,9 +354,27 @@ constexpr Difference DIFFERENCES[] = {
      [](const Run& run) { run.Fpscr() &= ~FPSCR_CLASS; }},
 };
 
-void TakeOutDifferences(const Run& run)
+/// What recompiled code does otherwise than the interpreter, with all accuracy settings on.
+constexpr Difference RECOMPILER_DIFFERENCES[] = {
+    {"SO of a record form is no copy of the XER's",
+     [](const Run& run) { return run.instruction.kind == Kind::Integer && run.Is(". "); },
+     [](const Run& run) { run.Cr() &= ~0x10000000; }},
+    {"nor is that of a comparison",
+     [](const Run& run) { return run.instruction.kind == Kind::Integer && run.Is("cmp"); },
+     [](const Run& run) { run.Cr() &= ~(0x10000000 >> 4 * (run.instruction.words[0] >> 23 & 7)); }},
+    {"arithmetic tells only the class of its result",
+     [](const Run& run) { return run.IsFloat() && !run.Is(". ") && !run.Is("mtfs"); },
+     [](const Run& run) { run.Fpscr() &= FPSCR_CLASS | 0xFF; }},
+    {"so there are no exceptions to move to the CR",
+     [](const Run& run) { return run.Is("mcrfs 2,0") || run.Is("mcrfs 2,1"); },
+     [](const Run& run) { run.Cr() &= 0xFF0FFFFF; }},
+    {"the reserved bit of the FPSCR can be set", [](const Run& run) { return run.Is("mtfs"); },
+     [](const Run& run) { run.Fpscr() &= ~0x800; }},
+};
+
+void TakeOut(std::span<const Difference> differences, const Run& run)
 {
-  for (const Difference& difference : DIFFERENCES)
+  for (const Difference& difference : differences)
   {
     if (difference.applies(run))
       difference.take_out(run);
@@ -493,7 +511,8 @@ u64 Records::GetHash() const
   return hash;
 }
 
-std::vector<Records> ReadOutput(const std::vector<Case>& cases, std::string_view output)
+std::vector<Records> ReadOutput(const std::vector<Case>& cases, std::string_view output,
+                                bool for_recompiler)
 {
   std::vector<Records> all;
   std::size_t at = 0;
@@ -510,7 +529,12 @@ std::vector<Records> ReadOutput(const std::vector<Case>& cases, std::string_view
       at += 4;
     }
     for (std::size_t i = 0; i < rows.size(); ++i)
-      TakeOutDifferences({c, rows[i], &records.words[i * records.size]});
+    {
+      const Run run{c, rows[i], &records.words[i * records.size]};
+      TakeOut(DIFFERENCES, run);
+      if (for_recompiler)
+        TakeOut(RECOMPILER_DIFFERENCES, run);
+    }
     all.push_back(std::move(records));
   }
   if (at != output.size())

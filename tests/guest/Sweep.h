@@ -45,7 +45,10 @@ struct Records
   u64 GetHash() const;
 };
 /// Splits a program's output; throws std::runtime_error when its length is wrong.
-std::vector<Records> ReadOutput(const std::vector<Case>& cases, std::string_view output);
+/// With `for_recompiler` also takes out what recompiled code does otherwise; such records have
+/// other hashes.
+std::vector<Records> ReadOutput(const std::vector<Case>& cases, std::string_view output,
+                                bool for_recompiler = false);
 
 /// The first rows in which two runs differ, as text.
 std::string DescribeDifference(const Records& ours, const Records& reference);
