@@ -30,3 +30,7 @@ HostReceiver* GetHostReceiver()
   return s_receiver;
 }
 }  // namespace Core
+
+void HostRequestWindowSize(int, int)
+{
+}

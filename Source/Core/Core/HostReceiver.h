@@ -28,3 +28,7 @@ void HostReceiverThrottle(HostReceiver& receiver);
 void SetHostReceiver(HostReceiver* receiver);
 HostReceiver* GetHostReceiver();
 }  // namespace Core
+
+/// The size at which the window would show the picture best. The window is the embedding program's,
+/// and is left as it is.
+void HostRequestWindowSize(int width, int height);

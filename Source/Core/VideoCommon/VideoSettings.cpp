@@ -9,11 +9,48 @@
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
+#include "VideoCommon/ShaderGen/HostShaderFlags.h"
 
 namespace
 {
-std::atomic<bool> s_efb_access_enabled = true;
+template <auto field>
+void Copy(const VideoSettings& from, VideoSettings& to)
+{
+  to.*field = from.*field;
 }
+
+/// All that `HostShaderFlags` is made of, but for the sample count.
+constexpr void (*HOST_FLAG_SETTINGS[])(const VideoSettings&, VideoSettings&) = {
+    Copy<&VideoSettings::ssaa>,
+    Copy<&VideoSettings::stereo_mode>,
+    Copy<&VideoSettings::wireframe>,
+    Copy<&VideoSettings::per_pixel_lighting>,
+    Copy<&VideoSettings::internal_resolution>,
+    Copy<&VideoSettings::vertex_rounding>,
+    Copy<&VideoSettings::fast_depth_calc>,
+    Copy<&VideoSettings::bounding_box_enabled>,
+    Copy<&VideoSettings::backend_validation>,
+    Copy<&VideoSettings::fast_texture_sampling>,
+    Copy<&VideoSettings::hires_textures>,
+    Copy<&VideoSettings::efb_scaled_copy>,
+    Copy<&VideoSettings::prefer_vs_line_point_expand>,
+};
+
+VideoSettings WithEffectiveVSync(VideoSettings settings)
+{
+  settings.effective_vsync = settings.vsync && !Core::IsThrottlerTemporarilyDisabled() &&
+                             MainSettings::EmulationSpeed.Get() == 1.0f;
+  return settings;
+}
+
+std::atomic<bool> s_efb_access_enabled = true;
+
+void Activate(const VideoSettings& settings)
+{
+  g_active_video_settings = settings;
+  s_efb_access_enabled = settings.efb_access_enabled;
+}
+}  // namespace
 
 bool IsEFBAccessEnabled()
 {
@@ -22,11 +59,30 @@ bool IsEFBAccessEnabled()
 
 void VideoSettings::UpdateActive()
 {
-  g_active_video_settings = g_video_settings;
-  s_efb_access_enabled = g_video_settings.efb_access_enabled;
-  g_active_video_settings.effective_vsync = g_video_settings.vsync &&
-                                            !Core::IsThrottlerTemporarilyDisabled() &&
-                                            MainSettings::EmulationSpeed.Get() == 1.0f;
+  Activate(WithEffectiveVSync(g_video_settings));
+}
+
+void VideoSettings::UpdateActiveWhileRunning()
+{
+  VideoSettings next = WithEffectiveVSync(g_video_settings);
+  next.multisamples = g_active_video_settings.multisamples;
+
+  const HostShaderFlags flags = HostShaderFlags::FromActiveConfig();
+  if (HostShaderFlags::FromSettings(next) != flags)
+  {
+    // One by one, so that a change that must wait doesn't hold up the others.
+    for (const auto copy : HOST_FLAG_SETTINGS)
+      copy(g_active_video_settings, next);
+    for (const auto copy : HOST_FLAG_SETTINGS)
+    {
+      copy(g_video_settings, next);
+      if (HostShaderFlags::FromSettings(next) != flags)
+        copy(g_active_video_settings, next);
+    }
+  }
+
+  if (next != g_active_video_settings)
+    Activate(next);
 }
 
 void VideoSettings::SanitizeChoices()

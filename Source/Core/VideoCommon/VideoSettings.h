@@ -47,8 +47,13 @@ struct VideoSettings
 {
   /// Fills the pending settings that have a key. The others are for whoever embeds the core.
   static void LoadFromConfig();
+  /// Since the last `LoadFromConfig`.
+  static bool HasConfigChanged();
   /// Makes the pending settings the active ones.
   static void UpdateActive();
+  /// The same for a running backend: what its shaders and its EFB's samples are made for stays as
+  /// it is, and waits for the next start.
+  static void UpdateActiveWhileRunning();
   /// Takes back what the backend can't do.
   void SanitizeChoices();
 

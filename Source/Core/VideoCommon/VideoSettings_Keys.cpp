@@ -77,10 +77,18 @@ constexpr void (*KEYS[])(VideoSettings&) = {
     Key<&VideoSettings::overlay_proj_stats, GraphicsSettings::OverlayProjStats>,
     Key<&VideoSettings::overlay_scissor_stats, GraphicsSettings::OverlayScissorStats>,
 };
+
+u64 s_loaded_version = 0;
 }  // namespace
+
+bool VideoSettings::HasConfigChanged()
+{
+  return Config::GetVersion() != s_loaded_version;
+}
 
 void VideoSettings::LoadFromConfig()
 {
+  s_loaded_version = Config::GetVersion();
   for (const auto load : KEYS)
     load(g_video_settings);
   FreeLookRig::GetInstance().RefreshConfig();

@@ -1,7 +1,11 @@
 #include "VideoBackends/Software/SWGfx.h"
 
+#include <algorithm>
 #include <bit>
 
+#include "Common/GL/GLInterfaceContext.h"
+#include "VideoBackends/Software/SWOGLWindow.h"
+#include "VideoCommon/Present/Presenter.h"
 #include "VideoBackends/Software/CopyRegion.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoBackends/Software/Rasterizer.h"
@@ -11,9 +15,44 @@
 
 namespace SW
 {
+SWGfx::SWGfx(std::unique_ptr<SWOGLWindow> window) : m_window(std::move(window))
+{
+}
+
+SWGfx::~SWGfx() = default;
+
+bool SWGfx::IsHeadless() const
+{
+  return !m_window || m_window->IsHeadless();
+}
+
 SurfaceInfo SWGfx::GetSurfaceInfo() const
 {
-  return {.width = 1, .height = 1, .scale = 1.0f, .format = AbstractTextureFormat::RGBA8};
+  SurfaceInfo surface{.width = 1, .height = 1, .format = AbstractTextureFormat::RGBA8};
+  if (m_window)
+  {
+    surface.width = std::max(m_window->GetContext().GetBackbufferWidth(), 1u);
+    surface.height = std::max(m_window->GetContext().GetBackbufferHeight(), 1u);
+  }
+  return surface;
+}
+
+bool SWGfx::BindBackbuffer(const ClearColor&)
+{
+  if (m_window && g_presenter->TakeSurfaceResized())
+  {
+    GLInterfaceContext& context = m_window->GetContext();
+    context.Update();
+    g_presenter->SetBackbufferSize(int(context.GetBackbufferWidth()),
+                                   int(context.GetBackbufferHeight()));
+  }
+  return true;
+}
+
+void SWGfx::ShowImage(const AbstractTexture* texture, const Common::Rectangle<int>&)
+{
+  if (!IsHeadless())
+    m_window->ShowImage(*static_cast<const SWTexture*>(texture));
 }
 
 std::unique_ptr<AbstractTexture> SWGfx::CreateTexture(const TextureConfig& config, std::string_view)

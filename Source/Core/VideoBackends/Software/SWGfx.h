@@ -2,13 +2,19 @@
 
 #include "VideoBackends/Null/NullGfx.h"
 
+class SWOGLWindow;
+
 namespace SW
 {
 /// Runs no shaders: those that it makes, and its pipelines, are empty.
 class SWGfx final : public Null::NullGfx
 {
 public:
-  bool IsHeadless() const override { return true; }
+  /// Without a window it is headless.
+  explicit SWGfx(std::unique_ptr<SWOGLWindow> window);
+  ~SWGfx() override;
+
+  bool IsHeadless() const override;
   SurfaceInfo GetSurfaceInfo() const override;
 
   std::unique_ptr<AbstractTexture> CreateTexture(const TextureConfig& config,
@@ -23,5 +29,12 @@ public:
   void ScaleTexture(AbstractFramebuffer* dst_framebuffer, const Common::Rectangle<int>& dst_rect,
                     const AbstractTexture* src_texture,
                     const Common::Rectangle<int>& src_rect) override;
+
+  bool BindBackbuffer(const ClearColor&) override;
+  /// Shows the whole texture over the whole window.
+  void ShowImage(const AbstractTexture* texture, const Common::Rectangle<int>&) override;
+
+private:
+  std::unique_ptr<SWOGLWindow> m_window;
 };
 }  // namespace SW

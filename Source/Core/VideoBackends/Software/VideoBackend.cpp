@@ -6,6 +6,7 @@
 #include "VideoBackends/Software/Rasterizer.h"
 #include "VideoBackends/Software/SWBoundingBox.h"
 #include "VideoBackends/Software/SWGfx.h"
+#include "VideoBackends/Software/SWOGLWindow.h"
 #include "VideoBackends/Software/SWVertexLoader.h"
 #include "VideoBackends/Software/TextureCache.h"
 #include "VideoCommon/EFB/EFBInterface.h"
@@ -65,11 +66,19 @@ void VideoBackend::InitBackendInfo(const WindowSystemInfo&)
   g_backend_info.supports_partial_multisample_resolve = true;
 }
 
-bool VideoBackend::Initialize(const WindowSystemInfo&)
+bool VideoBackend::Initialize(const WindowSystemInfo& window_system)
 {
+  std::unique_ptr<SWOGLWindow> window;
+  if (window_system.type != WindowSystemType::Headless)
+  {
+    window = SWOGLWindow::Create(window_system);
+    if (!window)
+      return false;
+  }
+
   ResetEFB();
   Rasterizer::Init();
-  return InitSharedVideo(std::make_unique<SWGfx>(), std::make_unique<SWVertexLoader>(),
+  return InitSharedVideo(std::make_unique<SWGfx>(std::move(window)), std::make_unique<SWVertexLoader>(),
                          std::make_unique<PerfQuery>(), std::make_unique<SWBoundingBox>(),
                          std::make_unique<SWEfbInterface>(), std::make_unique<TextureCache>());
 }

@@ -5,7 +5,12 @@
 
 HostShaderFlags HostShaderFlags::FromActiveConfig()
 {
-  const VideoSettings& settings = g_active_video_settings;
+  return FromSettings(g_active_video_settings);
+}
+
+// A setting that is read here also stands in `HOST_FLAG_SETTINGS` of VideoSettings.cpp.
+HostShaderFlags HostShaderFlags::FromSettings(const VideoSettings& settings)
+{
   const VideoBackendInfo& backend = g_backend_info;
   const bool multisampled = settings.multisamples > 1;
   const bool stereo = settings.stereo_mode != StereoMode::Off;

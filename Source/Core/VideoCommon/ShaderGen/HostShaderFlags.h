@@ -4,11 +4,14 @@
 
 #include "Common/Types.h"
 
+struct VideoSettings;
+
 /// All that a shader's text depends on beside its UID: settings, and what the backend can do.
 /// The word is part of the names of the disk caches, so the bits keep their places.
 struct HostShaderFlags
 {
   static HostShaderFlags FromActiveConfig();
+  static HostShaderFlags FromSettings(const VideoSettings& settings);
   static HostShaderFlags FromBits(u32 bits) { return std::bit_cast<HostShaderFlags>(bits); }
   u32 Bits() const { return std::bit_cast<u32>(*this); }
 
