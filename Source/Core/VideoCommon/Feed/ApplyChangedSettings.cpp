@@ -5,7 +5,6 @@
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Present/Presenter.h"
-#include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
 
@@ -60,15 +59,12 @@ void ApplyChangedSettings()
   if (after == before && !config_changed)
     return;
 
-  if (const u32 changes = FindChanges(before, after))
-    Core::System::GetInstance().GetVideoEvents().config_changed.Trigger(changes);
+  // Also without a bit: the texture cache compares its settings itself.
+  Core::System::GetInstance().GetVideoEvents().config_changed.Trigger(FindChanges(before, after));
   g_presenter->RecomputeTargetRectangle();
 
-  const bool new_resolution = after.internal_resolution != before.internal_resolution;
-  if (new_resolution)
+  if (after.internal_resolution != before.internal_resolution)
     g_framebuffer_manager->RecreateEFBTargets(after.internal_resolution);
-  if (g_texture_cache->UpdateRecordedSettings() || new_resolution)
-    g_texture_cache->InvalidateAll();
 
   // Constants and pipeline keys are made of registers and settings together.
   MarkAllRegistersChanged();
