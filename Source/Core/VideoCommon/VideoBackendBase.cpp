@@ -26,6 +26,7 @@
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
+#include "VideoCommon/Present/FrameDumper.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/CPMemory.h"
@@ -40,7 +41,7 @@ namespace
 bool InitializeHostObjects()
 {
   return g_vertex_manager->Initialize() && g_shader_cache->Initialize() &&
-         g_perf_query->Initialize() &&
+         g_perf_query->Initialize() && g_presenter->Initialize() &&
          g_framebuffer_manager->Initialize(g_active_video_settings.internal_resolution) &&
  g_texture_cache->Initialize() &&
          (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize());
@@ -91,6 +92,7 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
   g_efb_interface = std::move(efb_interface);
 
   g_presenter = std::make_unique<VideoCommon::Presenter>();
+  g_frame_dumper = std::make_unique<FrameDumper>();
   g_framebuffer_manager = std::make_unique<FramebufferManager>();
   g_shader_cache = std::make_unique<VideoCommon::ShaderCache>();
   g_widescreen = std::make_unique<WidescreenManager>();
@@ -119,6 +121,7 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
 void VideoBackendBase::ShutdownSharedVideo()
 {
   g_gpu_request_queue.DropWaiting();
+  g_frame_dumper.reset();
   g_presenter.reset();
   if (g_shader_cache)
     g_shader_cache->Shutdown();

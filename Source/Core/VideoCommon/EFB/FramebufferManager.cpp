@@ -9,6 +9,7 @@
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Registers/EFBReinterpretType.h"
+#include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Registers/EFBSize.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 #include "VideoCommon/VideoEvents.h"
@@ -109,7 +110,9 @@ void FramebufferManager::BindEFBFramebuffer()
 bool FramebufferManager::CreateEFBTargets(int internal_resolution)
 {
   const int largest_scale = int(g_backend_info.max_texture_size / EFB_WIDTH);
-  m_efb_scale = std::max(std::min(internal_resolution, largest_scale), 1);
+  const int wanted_scale =
+      internal_resolution == 0 ? int(g_presenter->ComputeAutoScale()) : internal_resolution;
+  m_efb_scale = std::max(std::min(wanted_scale, largest_scale), 1);
 
   const TextureConfig color{
       .width = m_efb_scale * EFB_WIDTH,

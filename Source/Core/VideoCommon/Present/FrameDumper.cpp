@@ -15,6 +15,7 @@
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractStagingTexture.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
 #include "VideoCommon/VideoEvents.h"
 
@@ -51,7 +52,15 @@ void FrameDumper::Capture(const AbstractTexture* source, const Common::Rectangle
              height);
     return;
   }
-  g_gfx->ScaleTexture(m_render_framebuffer.get(), m_render_texture->GetRect(), source, source_rect);
+  // `ScaleTexture` takes its source to lie as the EFB does, but an XFB's first row is its top one
+  // on every API.
+  Common::Rectangle<int> rect = source_rect;
+  if (g_backend_info.uses_lower_left_origin)
+  {
+    rect.top = int(source->GetHeight()) - source_rect.bottom;
+    rect.bottom = int(source->GetHeight()) - source_rect.top;
+  }
+  g_gfx->ScaleTexture(m_render_framebuffer.get(), m_render_texture->GetRect(), source, rect);
   m_fill_readback->CopyFromTexture(m_render_texture.get());
   m_capture_state = state;
   m_capture_pending = true;

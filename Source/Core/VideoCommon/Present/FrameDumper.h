@@ -53,7 +53,7 @@ public:
   bool WaitForScreenshot(std::chrono::milliseconds time) { return m_screenshot_done.WaitFor(time); }
 
   bool WantsFrames() const;
-  /// Scales a part of a texture to this size. The image is written after the frame's end.
+  /// Scales a part of an XFB to this size. The image is written after the frame's end.
   void Capture(const AbstractTexture* source, const Common::Rectangle<int>& source_rect, u32 width,
                u32 height, const FrameDumpState& state);
   /// Waits for the images that are on their way, and gives the worker and the textures back.

@@ -141,16 +141,10 @@ bool PostProcessor::BuildPipelines()
   {
     if (!pass.vertex_shader || !pass.pixel_shader)
       return;
-    pass.pipeline = g_gfx->CreatePipeline({
-        .vertex_shader = pass.vertex_shader.get(),
-        .geometry_shader = draws_both_eyes ? g_shader_cache->GetTexcoordPassthroughGS() : nullptr,
-        .pixel_shader = pass.pixel_shader.get(),
-        .rasterization_state = RenderState::GetNoCullRasterizationState(PrimitiveKind::Triangles),
-        .depth_state = RenderState::GetNoDepthTestingDepthState(),
-        .blending_state = RenderState::GetNoBlendingBlendState(),
-        .framebuffer_state = RenderState::GetColorFramebufferState(format),
-        .usage = AbstractPipelineUsage::Utility,
-    });
+    pass.pipeline = g_gfx->CreatePipeline(VideoCommon::MakeUtilityPipelineConfig(
+        pass.vertex_shader.get(),
+        draws_both_eyes ? g_shader_cache->GetTexcoordPassthroughGS() : nullptr,
+        pass.pixel_shader.get(), RenderState::GetColorFramebufferState(format)));
   };
 
   const StereoMode stereo = g_active_video_settings.stereo_mode;
