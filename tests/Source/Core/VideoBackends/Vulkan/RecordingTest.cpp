@@ -1,13 +1,17 @@
 #include <map>
 #include <tuple>
 
+#include "Core/Config/GraphicsSettings.h"
 #include "VideoBackends/Vulkan/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/StagingBuffer.h"
 #include "VideoBackends/Vulkan/StateTracker.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
+#include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "Wrapped.h"
+#include "video/Scene.h"
 #include "video/suite/Canvas.h"
 
 using namespace Vulkan;
@@ -238,4 +242,25 @@ TEST_F(VulkanRecording, ClearsAndReadbacksGoRoundDriverBugs)
   for (const Bug bug :
        {Bug::BrokenClearRenderPass, Bug::SlowCachedReadbackMemory, Bug::SlowImageToBufferCopy})
     DriverBugTable::Force(bug, std::nullopt);
+}
+
+TEST(VulkanQueries, ABatchIsCountedWhileItGrowsTheBoundingBox)
+{
+  TestVideo video;
+  video.Set(GraphicsSettings::PerfQueriesEnable, true);
+  video.Set(GraphicsSettings::BBoxEnable, true);
+  ASSERT_TRUE(video.Start(VULKAN));
+  Scene scene;
+  g_bounding_box->Enable();
+
+  // Each write of the box ends the render pass, and more than half a ring of queries submits.
+  constexpr u32 BATCHES = 300;
+  for (u32 i = 0; i < BATCHES; i++)
+  {
+    g_bounding_box->Set(1, 0);
+    scene.Quad({10, 20, 14, 22}, PAINT).Flush();
+  }
+  g_perf_query->FlushResults();
+  EXPECT_EQ(g_perf_query->GetQueryResult(PerfQueryType::BlendInput), BATCHES * 8 / 4);
+  EXPECT_EQ(g_bounding_box->Get(1), 13);
 }
