@@ -219,6 +219,12 @@ public:
     Backend().current.utility_uniforms.assign(bytes, bytes + size);
   }
 
+  bool UploadTexelBuffer(const void*, u32 size, TexelBufferFormat, u32& offset) override
+  {
+    offset = 0;
+    return Note("UploadTexelBuffer {} bytes", size);
+  }
+
   void UploadUniforms() override
   {
     const Core::System& system = Core::System::GetInstance();

@@ -6,6 +6,7 @@
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractStagingTexture.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Registers/EFBSize.h"
 #include "VideoCommon/ShaderGen/Utility/EncodingShader.h"
@@ -36,6 +37,12 @@ struct CopySource
     const float efb_width = float(efb.GetEFBWidth()), efb_height = float(efb.GetEFBHeight());
     offset = {float(rect.left) / efb_width, float(rect.top) / efb_height};
     size = {float(rect.GetWidth()) / efb_width, float(rect.GetHeight()) / efb_height};
+    // Depths are not averaged, and at half size a texel's centre is where four of them meet.
+    if (copy.params.depth && copy.scale_by_half)
+    {
+      offset[0] += 0.5f / efb_width;
+      offset[1] += (g_backend_info.uses_lower_left_origin ? -0.5f : 0.5f) / efb_height;
+    }
 
     // Without its clamp the filter reaches past an edge, so those rows must be resolved too.
     Rectangle reach = copy.source;
@@ -43,12 +50,13 @@ struct CopySource
       reach.top = 0;
     if (!copy.clamp_bottom)
       reach.bottom = EFB_HEIGHT;
-    reach = g_gfx->ConvertFramebufferRectangle(efb.ScaleEFBRectangle(reach), efb.GetEFBFramebuffer());
+    reach =
+        g_gfx->ConvertFramebufferRectangle(efb.ScaleEFBRectangle(reach), efb.GetEFBFramebuffer());
     clamp = {(float(reach.top) + 0.5f) / efb_height, (float(reach.bottom) - 0.5f) / efb_height};
 
     const Rectangle& resolved = copy.filter.NeedsAdjacentRows() ? reach : rect;
-    texture = copy.params.depth ? efb.ResolveEFBDepthTexture(resolved) :
-                                  efb.ResolveEFBColorTexture(resolved);
+    texture = copy.params.depth ? efb.ResolveEFBDepthTexture(resolved)
+                                : efb.ResolveEFBColorTexture(resolved);
   }
 
   AbstractTexture* texture;
@@ -67,8 +75,8 @@ void DrawCopy(AbstractFramebuffer& target, const Rectangle& rect, const Abstract
   g_gfx->SetViewportAndScissor(rect);
   g_gfx->SetPipeline(pipeline);
   g_gfx->SetTexture(0, &source);
-  g_gfx->SetSamplerState(0, linear_filter ? RenderState::GetLinearSamplerState() :
-                                            RenderState::GetPointSamplerState());
+  g_gfx->SetSamplerState(0, linear_filter ? RenderState::GetLinearSamplerState()
+                                          : RenderState::GetPointSamplerState());
   g_gfx->Draw(0, 3);
 }
 }  // namespace

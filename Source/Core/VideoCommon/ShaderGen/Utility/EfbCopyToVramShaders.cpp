@@ -120,21 +120,22 @@ ShaderCode GenerateEfbCopyVertexShader(APIType api)
   return out;
 }
 
-ShaderCode GenerateEfbCopyToVramPixelShader(APIType, const efb_copy_to_vram_uid_data& uid)
+ShaderCode GenerateEfbCopyToVramPixelShader(APIType api, const efb_copy_to_vram_uid_data& uid)
 {
   const bool first_eye_only = uid.is_depth_copy && g_active_video_settings.stereo_efb_mono_depth;
 
   ShaderCode out;
   out.Append(UNIFORMS);
   out.Append(YUV_CONSTANTS);
+  // OpenGL's rows count upwards.
   out.Write(R"(
 SAMPLER_BINDING(0) uniform sampler2DArray samp0;
 
 uint4 SampleEFB(float3 uv, float y_offset) {{
-  float y = clamp(uv.y + (y_offset * pixel_height), clamp_tb.x, clamp_tb.y);
+  float y = clamp(uv.y {} (y_offset * pixel_height), clamp_tb.x, clamp_tb.y);
   float4 tex_sample = texture(samp0, float3(uv.x, y, {}));
 )",
-            first_eye_only ? "0.0" : "uv.z");
+            api == APIType::OpenGL ? '-' : '+', first_eye_only ? "0.0" : "uv.z");
   WriteEFBSampleResult(out, uid.is_depth_copy);
 
   WriteUtilityVaryings(out, "in", {.texcoords = 1});

@@ -186,8 +186,9 @@ uint4 SampleEFB0(float2 uv, float2 pixel_size, float x_offset, float y_offset) {
 
 /// Finds the first of the neighbouring texels that an output pixel holds: the pixels of a row walk
 /// through block after block.
-void WriteSourcePosition(ShaderCode& out, EFBCopyFormat format, APIType api)
+void WriteSourcePosition(ShaderCode& out, const EfbCopyToRamParams& params, APIType api)
 {
+  const EFBCopyFormat format = params.copy_format;
   const auto log2 = [](u32 power_of_two) { return std::countr_zero(power_of_two); };
   const u32 width = GetEFBCopyBlockWidthInTexels(format);
   const u32 height = GetEFBCopyBlockHeightInTexels(format);
@@ -217,12 +218,15 @@ void WriteSourcePosition(ShaderCode& out, EFBCopyFormat format, APIType api)
   float2 uv0 = float2(sampleUv);
   uv0 += float2(0.5, 0.5);
   uv0 *= float(position.w);
+  uv0 /= float2(1, y_scale);
   uv0 += float2(position.xy);
   uv0 /= float2({0}, {1});
-  uv0 /= float2(1, y_scale);
   float2 pixel_size = float2(position.w, position.w) / float2({0}, {1});
 )",
             EFB_WIDTH, EFB_HEIGHT);
+  // Depths are not averaged, and at half size the centre is where four of them meet.
+  if (params.depth)
+    out.Append("  uv0 += pixel_size * 0.25 * float(position.w - 1);\n");
   if (api == APIType::OpenGL)
     out.Append("  uv0.y = 1.0-uv0.y;\n");
 }
@@ -248,7 +252,7 @@ std::string GenerateEncodingShader(const EfbCopyToRamParams& params, APIType api
   out.Append(BODY_MACROS);
 
   out.Append("\nvoid main()\n{\n");
-  WriteSourcePosition(out, params.copy_format, api);
+  WriteSourcePosition(out, params, api);
   if (const Encoder* const encoder = FindEncoder(params.copy_format))
   {
     out.Write("#define CHANNELS {}{}", encoder->channels, encoder->body);

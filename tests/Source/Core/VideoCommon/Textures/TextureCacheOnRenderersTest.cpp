@@ -1,0 +1,414 @@
+// The bytes and the texels that the texture cache makes on real renderers.
+#include <filesystem>
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+#include "Common/FileUtil.h"
+#include "Core/Config/GraphicsSettings.h"
+#include "Source/Core/VideoCommon/Textures/TextureRig.h"
+#include "VideoCommon/Feed/ClearEFB.h"
+#include "VideoCommon/Gfx/AbstractGfx.h"
+#include "VideoCommon/Gfx/AbstractStagingTexture.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Textures/TextureDecoder.h"
+#include "VideoCommon/VideoSettings.h"
+#include "video/TestVideo.h"
+
+namespace
+{
+using Bytes = std::vector<u8>;
+using Format = EFBCopyFormat;
+using enum PixelFormat;
+using testing::HasSubstr;
+
+constexpr u32 HERE = 0x10000, AREA = 0x4000;
+/// Off the centre of what is painted, and that off the centre of the EFB.
+constexpr Cell PAINTED = {100, 44, 140, 64}, SOURCE = {104, 46, 136, 62};
+
+void Start(TestVideo& video, const Renderer& renderer, int scale = 1, u32 samples = 1)
+{
+  video.Set(GraphicsSettings::DisableCopyFilter, false);
+  video.Set(GraphicsSettings::ForceTrueColor, false);
+  video.Set(GraphicsSettings::InternalResolution, scale);
+  video.Set(GraphicsSettings::MSAA, samples);
+  ASSERT_TRUE(video.Start(renderer));
+  FillWithNoise(RAM().first(AREA), 2);
+  WriteTextureMemory(0, RAM().first(AREA));
+}
+
+/// Random colours and depths, by clears, which all renderers make exactly.
+void Paint(PixelFormat format, int block_width = 1, int block_height = 1)
+{
+  WriteBP(BP_PE_CONTROL, u32(format));
+  WriteBP(BP_BLEND_MODE, 0x18);
+  WriteBP(BP_DEPTH_MODE, 0x10);
+  std::mt19937 random(3);
+  for (int top = PAINTED.top; top < PAINTED.bottom; top += block_height)
+  {
+    for (int left = PAINTED.left; left < PAINTED.right; left += block_width)
+    {
+      // Six bits a channel, so that every pixel format but RGB565 holds the same.
+      const u32 high_bits = random() & 0xFCFCFCFC,
+                colour = high_bits | (high_bits >> 6 & 0x03030303);
+      SetCopySource({left, top, left + block_width, top + block_height});
+      WriteBP(BP_CLEAR_ALPHA_RED, colour >> 16);
+      WriteBP(BP_CLEAR_GREEN_BLUE, colour & 0xFFFF);
+      WriteBP(BP_CLEAR_DEPTH, random() & 0xFFFFFF);
+      ClearEFB();
+    }
+  }
+}
+
+Bytes ReadBack(const TCacheEntry& entry, u32 level = 0)
+{
+  const Common::Rectangle<int> rect = entry.texture->GetConfig().GetMipRect(level);
+  const auto staging = g_gfx->CreateStagingTexture(
+      StagingTextureType::Readback, {.width = u32(rect.right), .height = u32(rect.bottom)});
+  staging->CopyFromTexture(entry.texture.get(), 0, level);
+  Bytes texels(rect.right * rect.bottom * 4);
+  staging->ReadTexels(rect, texels.data(), rect.right * 4);
+  return texels;
+}
+
+/// Its size is whole blocks.
+Bytes Decode(const GuestTexture& texture)
+{
+  Bytes texels(texture.width * texture.height * 4);
+  TexDecoder_DecodeImage(texels.data(), &RAM()[texture.address], texture.width, texture.height,
+                         texture.format, RAM().data(), TLUTFormat::RGB5A3);
+  return texels;
+}
+
+int Distance(const Bytes& a, const Bytes& b)
+{
+  int distance = a.size() == b.size() ? 0 : 256;
+  for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+    distance = std::max(distance, std::abs(a[i] - b[i]));
+  return distance;
+}
+
+struct CopyCase
+{
+  EFBCopyRequest request;
+  CopyOptions options{};
+  int tolerance = 0;
+};
+
+CopyCase Plain(Format format)
+{
+  return {{.format = format}};
+}
+
+/// What each leaves in memory, the gaps between its rows included.
+std::vector<Bytes> MakeCopies(const Renderer& renderer, PixelFormat efb_format,
+                              const std::vector<CopyCase>& cases, int block_width = 1)
+{
+  TestVideo video;
+  Start(video, renderer);
+  Paint(efb_format, block_width);
+  std::vector<Bytes> results;
+  for (CopyCase c : cases)
+  {
+    const std::span<u8> area = RAM().subspan(HERE, AREA);
+    std::ranges::fill(area, 0x5A);
+    c.request.address = HERE;
+    Copy(SOURCE, c.request, 544, c.options);
+    results.emplace_back(area.begin(), area.end());
+  }
+  return results;
+}
+
+void ExpectSameCopies(const Renderer& a, const Renderer& b, PixelFormat efb_format,
+                      const std::vector<CopyCase>& cases, int block_width = 1)
+{
+  const std::vector<Bytes> of_a = MakeCopies(a, efb_format, cases, block_width);
+  const std::vector<Bytes> of_b = MakeCopies(b, efb_format, cases, block_width);
+  for (std::size_t i = 0; i < cases.size(); ++i)
+  {
+    EXPECT_NE(of_a[i], Bytes(AREA, 0x5A));
+    EXPECT_LE(Distance(of_a[i], of_b[i]), cases[i].tolerance)
+        << "case " << i << ", format " << u32(cases[i].request.format);
+  }
+}
+
+using OnEveryRenderer = testing::TestWithParam<Renderer>;
+using OnHardware = testing::TestWithParam<Renderer>;
+INSTANTIATE_TEST_SUITE_P(, OnEveryRenderer, testing::Values(SOFTWARE, VULKAN, OPENGL),
+                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, OnHardware, testing::Values(VULKAN, OPENGL),
+                         testing::PrintToStringParamName());
+
+TEST_P(OnEveryRenderer, CopiesTheBytesWorkedOutByHand)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  // The quad is still in its batch when the first copy comes.
+  Scene().Clear({0, 0, 255}).Quad({0, 0, 2, 1}, {255, 130, 16});
+  const struct
+  {
+    EFBCopyRequest request;
+    Bytes start;
+  } cases[] = {
+      {{HERE, Format::RGB565}, {0xFC, 0x02, 0xFC, 0x02, 0x00, 0x1F, 0x00, 0x1F, 0x00, 0x1F}},
+      {{HERE, Format::R4}, {0xFF, 0, 0, 0, 0}},
+      {{HERE, Format::GB8}, {16, 130, 16, 130, 255, 0}},
+  };
+  for (const auto& [request, start] : cases)
+  {
+    Copy({0, 0, 8, 8}, request, 64);
+    EXPECT_EQ(Bytes(&RAM()[HERE], &RAM()[HERE + start.size()]), start);
+  }
+}
+
+TEST_P(OnEveryRenderer, StretchesAnXFBFromTheTopOfItsSource)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  Scene().Clear({0, 0, 0}).Quad({0, SOURCE.top, 640, SOURCE.top + 4});
+  Copy(SOURCE, {.address = HERE, .y_scale = 2}, 64);
+  // The renderers round differently in the row at the edge.
+  for (const auto& [row, luma] : {std::pair{0, 235}, {6, 235}, {8, 16}, {31, 16}, {32, 0}})
+    EXPECT_NEAR(RAM()[HERE + row * 64], luma, 1) << row;
+}
+
+TEST_P(OnEveryRenderer, KeepsCopiesInsideRAM)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  Scene().Clear({200, 0, 0});
+  const u32 end = u32(RAM().size());
+  // Four rows of 128 bytes.
+  for (const u32 stride : {256, 128, 32, 0})
+  {
+    const u32 address = end - 3 * stride - 128;
+    std::ranges::fill(RAM().last(0x1000), 0);
+    Copy(SOURCE, {address + 32, Format::R8}, stride);
+    EXPECT_THAT(video.TakeLog(), HasSubstr("not all in RAM"));
+    EXPECT_THAT(RAM().last(0x1000), testing::Each(0));
+
+    Copy(SOURCE, {address, Format::R8}, stride);
+    EXPECT_EQ(RAM()[address - 1], 0);
+    // What rows that overlap leave behind is the renderer's affair.
+    EXPECT_TRUE(stride < 128 || RAM().back() == 200);
+  }
+
+  const struct
+  {
+    Cell source;
+    EFBCopyRequest request;
+    const char* fault;
+  } cases[] = {
+      {SOURCE, {0x0F000000, Format::R8}, "not all in RAM"},
+      {SOURCE, {HERE, Format(13)}, "no such format"},
+      {{640, 0, 650, 8}, {HERE, Format::R8}, "empty"},
+      {SOURCE, {.address = HERE, .y_scale = -1}, "empty"},
+      {Scene::WHOLE, {.address = HERE, .y_scale = 2}, "too many rows"},
+  };
+  for (const auto& c : cases)
+  {
+    Copy(c.source, c.request, 1280);
+    EXPECT_THAT(video.TakeLog(), HasSubstr(c.fault));
+  }
+}
+
+TEST_P(OnEveryRenderer, DrawsWithACopy)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  g_active_video_settings.defer_efb_copies = true;
+  Scene scene;
+  Paint(RGB8_Z24, 5, 3);
+  Copy(SOURCE, {HERE, Format::RGBA8}, 512);
+  scene.Texture(Picture(32, 16));
+  SetUnit({HERE, TextureFormat::RGBA8, 32, 16});
+  constexpr Cell DRAWN = {300, 200, 332, 216};
+  EXPECT_EQ(scene.Quad(DRAWN).Read(DRAWN).pixels, scene.Read(SOURCE).pixels);
+}
+
+TEST_P(OnEveryRenderer, DumpsEachLevelOnce)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  g_active_video_settings.dump_textures = true;
+  g_active_video_settings.arbitrary_mipmap_detection = true;
+  FillWithNoise(RAM().subspan(HERE, AREA), 4);
+  const GuestTexture texture{HERE, TextureFormat::RGB5A3, 32, 16, 3};
+  SetUnit(texture);
+
+  const std::string name = TextureInfo::FromStage(0).CalculateNameParts().GetFullName() + "_arb";
+  const std::string folder =
+      FileUtil::LookUpUserPath(FileUtil::UserPathIndex::TextureDumps) + Config::GetGameId() + "/";
+  std::filesystem::create_directories(folder + "sorted");
+  std::ofstream(folder + "sorted/" + name + "_mip2.PNG");
+  Load(texture);
+  EXPECT_THAT(video.TakeLog(), HasSubstr("Found 1 dumped textures"));
+
+  const auto read = [&](const std::string& suffix)
+  {
+    const std::string raw = folder + "raw";
+    const std::string command = "convert '" + folder + name + suffix + "' 'rgba:" + raw + "'";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    std::ifstream file(raw, std::ios::binary);
+    return Bytes(std::istreambuf_iterator<char>(file), {});
+  };
+  EXPECT_EQ(read(".png"), Decode(texture));
+  EXPECT_EQ(read("_mip1.png"), Decode({HERE + 1024, texture.format, 16, 8}));
+  EXPECT_FALSE(std::filesystem::exists(folder + name + "_mip2.png"));
+}
+
+TEST_P(OnHardware, EncodesEveryFormatAsTheSoftwareRendererDoes)
+{
+  std::vector<CopyCase> cases;
+  for (u32 format = 0; format <= u32(Format::GB8); ++format)
+    cases.push_back(Plain(Format(format)));
+  ExpectSameCopies(GetParam(), SOFTWARE, RGBA6_Z24, cases);
+}
+
+TEST_P(OnHardware, EncodesIntensitiesAndHalvesAsTheSoftwareRendererDoes)
+{
+  ExpectSameCopies(GetParam(), SOFTWARE, RGB8_Z24,
+                   {Plain(Format::RGBA8),
+                    Plain(Format::RGB5A3),
+                    {{.format = Format::R8_0x1, .intensity = true}, {}, 1},
+                    {{.format = Format::RA8, .intensity = true}, {}, 1},
+                    {{.format = Format::RGBA8}, {.half = true}, 1},
+                    {{.format = Format::G8}, {.half = true}, 1}});
+}
+
+TEST_P(OnHardware, EncodesDepthsAsTheSoftwareRendererDoes)
+{
+  using enum EFBCopyFormat;
+  std::vector<CopyCase> cases;
+  for (const Format format : {R4, R8_0x1, RGBA8, R8, G8, B8, RG8, GB8})
+    cases.push_back(Plain(format));
+  ExpectSameCopies(GetParam(), SOFTWARE, Z24, cases);
+}
+
+TEST_P(OnHardware, EncodesXFBsAsTheSoftwareRendererDoes)
+{
+  // The two smooth colours differently along a row, so each row is flat.
+  ExpectSameCopies(GetParam(), SOFTWARE, RGB8_Z24,
+                   {{{}, {}, 1},
+                    {{.gamma = 2.2f}, {}, 2},  // one rounds its curve, the other cuts it off
+                    {{}, {.weights = {24, 32, 8}, .clamp_top = false}, 1},
+                    {{}, {.weights = {24, 32, 8}, .clamp_bottom = false}, 1}},
+                   PAINTED.right - PAINTED.left);
+}
+
+TEST(VulkanAndOpenGL, AgreeOnCopiesThatTheSoftwareRendererMakesOtherwise)
+{
+  ExpectSameCopies(VULKAN, OPENGL, RGB565_Z16,
+                   {Plain(Format::RGBA8),
+                    {{.format = Format::RGBA8, .gamma = 1.7f}, {.weights = {40, 64, 30}}}});
+  ExpectSameCopies(VULKAN, OPENGL, Z24, {{{.format = Format::RGBA8}, {.half = true}}});
+}
+
+TEST_P(OnHardware, KeepsACopyAsItsBytesWouldDecode)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  Paint(RGBA6_Z24);
+  using enum TextureFormat;
+  // clang-format off
+  const struct
+  {
+    CopyCase copy;
+    TextureFormat read_as;
+  } cases[] = {
+    {Plain(Format::R4), I4},       {Plain(Format::RA4), IA4},  {Plain(Format::RA8), IA8},
+    {Plain(Format::A8), I8},       {Plain(Format::RG8), IA8},  {Plain(Format::GB8), IA8},
+    {Plain(Format::RGBA8), RGBA8}, {Plain(Format::R4), C4},    {Plain(Format::A8), C8},
+    {Plain(Format::A8), IA4},      {Plain(Format::RA4), I8}, 
+    // Shaders widen five bits by a division, the decoder by repeating them.
+    {{{.format = Format::RA8}, {}, 1}, RGB565},
+    {{{.format = Format::RA8}, {}, 1}, RGB5A3},
+    {{{.format = Format::RGB565}, {}, 1}, RGB565},
+    {{{.format = Format::R8, .intensity = true}}, I8},
+    // Only the encoder cuts an average back to the EFB's six bits.
+    {{{.format = Format::RGBA8}, {.half = true}, 3}, RGBA8},
+    {{{.format = Format::RGBA8}, {.weights = {24, 32, 8}, .clamp_top = false}}, RGBA8},
+  };
+  // clang-format on
+  for (const auto& c : cases)
+  {
+    const u32 shift = c.copy.options.half;
+    const GuestTexture texture{HERE, c.read_as, 32u >> shift, 16u >> shift};
+    EFBCopyRequest request = c.copy.request;
+    request.address = HERE;
+    g_texture_cache->InvalidateAll();
+    Copy(SOURCE, request, GetBlocksPerRow(c.read_as, texture.width) * GetBytesPerBlock(c.read_as),
+         c.copy.options);
+
+    const TCacheEntry& entry = *Load(texture);
+    EXPECT_NE(entry.framebuffer, nullptr) << "decoded from memory";
+    EXPECT_LE(Distance(ReadBack(entry), Decode(texture)), c.copy.tolerance) << &c - cases;
+  }
+
+  WriteBP(BP_PE_CONTROL, u32(Z24));
+  const GuestTexture depths{HERE + AREA, RGBA8, 16, 8};
+  Copy(SOURCE, {depths.address, Format::RGBA8}, 256, {.half = true});
+  EXPECT_EQ(ReadBack(*Load(depths)), Decode(depths));
+}
+
+TEST_P(OnHardware, FiltersRowsBeyondAnUnclampedEdgeOfAMultisampledEFB)
+{
+  TestVideo video;
+  Start(video, GetParam(), 1, 4);
+  Scene().Clear({200, 200, 200});
+  Copy(SOURCE, {HERE, Format::R8}, 128, {.weights = {32, 32, 0}, .clamp_top = false});
+  EXPECT_EQ(RAM()[HERE], 200);
+}
+
+TEST_P(OnHardware, PastesPendingCopiesWhereTheirBytesWillLie)
+{
+  for (const auto& [scale, samples] : {std::pair{1, 1u}, {3, 4u}})
+  {
+    TestVideo video;
+    Start(video, GetParam(), scale, samples);
+    g_active_video_settings.defer_efb_copies = true;
+    Paint(RGB8_Z24, 5, 3);
+    for (const TextureFormat format : {TextureFormat::I8, TextureFormat::C8, TextureFormat::IA4})
+    {
+      FillWithNoise(RAM().subspan(HERE - AREA, 2 * AREA), 5);
+      // Over its top edge, inside it, and over its bottom edge.
+      for (const u32 address : {HERE - 0x1E0, HERE + 0x480, HERE + 0xF00})
+        Copy(SOURCE, {address, Format::G8}, 256);
+      const GuestTexture texture{HERE, format, 64, 64};
+      const Bytes scaled = ReadBack(*Load(texture));
+      ASSERT_EQ(scaled.size(), 64u * 64 * 4 * scale * scale);
+
+      Bytes centres;
+      for (int i = 0; i < 64 * 64; ++i)
+      {
+        const int x = i % 64 * scale + scale / 2, y = i / 64 * scale + scale / 2;
+        std::copy_n(&scaled[(y * 64 * scale + x) * 4], 4, std::back_inserter(centres));
+      }
+      g_texture_cache->FlushPendingEFBCopies();
+      EXPECT_EQ(Distance(centres, Decode(texture)), 0) << scale << ", format " << u32(format);
+    }
+  }
+}
+
+TEST_P(OnHardware, DecodesOnTheGPUAsOnTheCPU)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  ASSERT_TRUE(g_backend_info.supports_gpu_texture_decoding);
+  FillWithNoise(RAM().subspan(HERE, AREA), 6);
+  using enum TextureFormat;
+  for (const TextureFormat format : {I4, I8, IA4, IA8, RGB565, RGB5A3, RGBA8, C4, C8, C14X2, CMPR})
+  {
+    const auto decode = [&](bool on_gpu)
+    {
+      g_texture_cache->InvalidateAll();
+      g_active_video_settings.enable_gpu_texture_decoding = on_gpu;
+      // Only the CPU's decoder draws this, so a fall-back to it shows.
+      TexDecoder_SetOverlayOptions(on_gpu, false);
+      const TCacheEntry& entry = *Load({HERE, format, 45, 19, 3});
+      return std::array{ReadBack(entry, 0), ReadBack(entry, 1), ReadBack(entry, 2)};
+    };
+    EXPECT_TRUE(decode(true) == decode(false)) << u32(format);
+  }
+}
+}  // namespace
