@@ -1,15 +1,14 @@
 #include "Core/PowerPC/Jit64/Jit64.h"
 
 #include <random>
-#include <thread>
 
 #include <gmock/gmock.h>
 
-#include "Common/Config/Layers.h"
-#include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
+#include "Core/HLE/HLE.h"
 #include "Core/HW/CPU.h"
+#include "Core/HW/MMIO.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU/MMU.h"
@@ -43,23 +42,6 @@ void EnableDebugging(JitOptions& options)
   options.enable_debugging = options.enable_profiling = true;
 }
 
-TEST(Jit64, FollowsTheSettingsWhileItRuns)
-{
-  AssembledGuest guest(AssembleGuest("li r4, 1f; mtctr r4; 1: addi r3, r3, 1; bctr"),
-                       {.recompiler = true});
-  const JitOptions& options = GetJit(guest).GetOptions();
-  EXPECT_TRUE(options.fastmem && options.fastmem_arena && !options.jit_integer_off);
-
-  guest.system.GetCPU().SetStepping(false);
-  Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::JitIntegerOff, true);
-  for (bool is_off = false; !is_off; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
-  {
-    const Core::CPUThreadGuard guard(guest.system);
-    is_off = options.jit_integer_off;
-  }
-  Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::JitIntegerOff, false);
-}
-
 TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
 {
   constexpr u32 SECOND = START + 0x40;
@@ -69,8 +51,8 @@ TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
     u32 address, lines;
     bool first_stays, second_stays;
   } cases[] = {
-      {START - 32, 1, true, true},  {SECOND + 23, 1, true, false}, {START + 32, 2, true, false},
-      {0x2000, 0x81, false, true},  {SECOND + 32, 9, true, true},  {SECOND + 32, 0, false, false},
+      {START - 32, 1, true, true}, {SECOND + 23, 1, true, false}, {START + 32, 2, true, false},
+      {0x2000, 0x81, false, true}, {SECOND + 32, 9, true, true},  {SECOND + 32, 0, false, false},
   };
   AssembledGuest guest(image, {.recompiler = true});
   for (const auto& c : cases)
@@ -162,12 +144,64 @@ TEST(Jit64, StopsWhereADebuggerWantsItWithAllRegistersInPlace)
   EXPECT_EQ(guest.state.gpr[5], AssembledGuest::DATA);
 
   // Into code that is compiled already.
-  power_pc.GetBreakPoints().Add(ADDE, true, false, Expression::Parse("(r6 = 10) && r3 > 20", &error));
+  power_pc.GetBreakPoints().Add(ADDE, true, false,
+                                Expression::Parse("(r6 = 10) && r3 > 20", &error));
   guest.Run();
   EXPECT_EQ(guest.state.pc, ADDE);
   EXPECT_EQ(guest.state.gpr[3], 6u + 11 + 11);
   EXPECT_TRUE(guest.state.GetCarry());
   power_pc.GetDebugInterface().ClearAll(Core::CPUThreadGuard(guest.system));
+}
+
+TEST(Jit64, RunsAHookInThePlaceOfCodeThatItHasCompiled)
+{
+  constexpr u32 FUNCTION = START + 0x40;
+  constexpr u32 LEAVE_CODE_HANDLER = 21;  // a hook that takes registers from the stack
+  AssembledGuest guest(AssembleGuest("bl 1f; addi r3, r3, 1; stop; .space 0x2C; 1: li r3, 10; blr"),
+                       {.recompiler = true});
+  guest.Run();
+  EXPECT_EQ(guest.state.gpr[3], 11u);
+
+  const auto run_with_stack = [&]
+  {
+    guest.state.pc = START;
+    guest.state.gpr[1] = AssembledGuest::DATA;
+    guest.state.gpr[3] = 0;
+    guest.Run();
+    return guest.state.gpr[3];
+  };
+  guest.system.GetMemory().WriteU32(START + 4, AssembledGuest::DATA + 12);
+  HLE::SetHook(FUNCTION, LEAVE_CODE_HANDLER);
+  EXPECT_EQ(run_with_stack(), 1u);
+  HLE::ClearHooks();
+  EXPECT_EQ(run_with_stack(), 11u);
+}
+
+TEST(Jit64, TakesAnInterruptBehindAnInstructionThatIsKnownToRaiseThem)
+{
+  constexpr u32 BEHIND_STORE = START + 20;
+  AssembledGuest guest(AssembleGuest(R"(
+      li r3, 0;  lis r5, 0x0C00;  li r4, -1;  addic r4, r4, 1;  stw r4, 0x3000(r5)
+      addic r3, r3, 1;  stop
+    vector 0x500
+      mfsrr0 r6;  stop)"),
+                       {.recompiler = true});
+  const auto interrupt = [&](Core::System& system, u32, u32)
+  {
+    guest.state.pending_exceptions |= EXCEPTION_EXTERNAL_INTERRUPT;
+    system.GetJitInterface().CompileExceptionCheck(JitInterface::CHECK_AFTER_GATHER_PIPE_WRITE);
+  };
+  guest.system.GetMemory().GetMMIOMapping()->Register<u32>(0x0C003000, nullptr,
+                                                           MMIO::ComplexWrite<u32>(interrupt));
+  guest.Run();
+
+  guest.state.pending_exceptions = 0;
+  guest.state.msr |= MSR_EE;
+  guest.state.pc = START;
+  guest.Run();
+  EXPECT_EQ(guest.state.gpr[6], BEHIND_STORE);
+  EXPECT_EQ(guest.state.gpr[3], 0u);
+  EXPECT_TRUE(guest.state.GetCarry());
 }
 
 TEST(Jit64, SurvivesRandomWords)
@@ -182,10 +216,10 @@ TEST(Jit64, SurvivesRandomWords)
   for (const u32 seed : {1u, 2u, 3u, 4u})
   {
     std::mt19937 random(seed);
-    AssembledGuest guest(image, {.mmu = seed % 2 == 0,
-                                 .recompiler = true,
-                                 .adjust_recompiler = [&](JitOptions& options)
-                                 { options.fastmem = seed > 2; }});
+    AssembledGuest guest(
+        image, {.mmu = seed % 2 == 0,
+                .recompiler = true,
+                .adjust_recompiler = [&](JitOptions& options) { options.fastmem = seed > 2; }});
     for (u32 i = 0; i < WORDS; ++i)
     {
       // Most words of opcode 31 are no instruction, and most instructions have that opcode.

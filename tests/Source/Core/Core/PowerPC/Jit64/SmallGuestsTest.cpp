@@ -257,6 +257,12 @@ const SmallGuest GUESTS[] = {
         li r4, 4;  stw r4, 0(r5);  lwz r6, 0(r5);  li r7, 0x30;  xori r7, r7, 0x10;  mtmsr r7
         stw r4, -8(r6);  lwz r7, -8(r6);  stop)"},
 
+    {"ClearsLines", 0, R"(
+        lis r5, DATA@h;  li r4, -1;  li r6, 24;  mtctr r6;  addi r6, r5, -4
+      1:
+        stwu r4, 4(r6);  bdnz 1b
+        li r6, 47;  dcbz r5, r6;  dcbt r5, r6;  dcbst r5, r6;  lwz r3, 32(r5);  stop)"},
+
     {"SetsEQInAFieldOfASmallResult", 0x60000000, R"(
         lis r5, DATA@h;  lwz r4, 0(r5);  addic. r4, r4, 5;  creqv 2, 2, 2;  mfcr r3
         rlwinm r3, r3, 0, 0, 3;  stop)"},
