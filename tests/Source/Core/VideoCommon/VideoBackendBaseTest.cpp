@@ -10,6 +10,7 @@
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Present/Presenter.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/RecordingBackend.h"
 #include "video/TestVideo.h"
@@ -20,8 +21,9 @@ namespace
 {
 bool NothingIsLeft()
 {
-  return !g_gfx && !g_vertex_manager && !g_perf_query && !g_bounding_box && !g_efb_interface &&
-         !g_presenter && !g_framebuffer_manager && !g_widescreen && !g_shader_cache;
+  return !g_gfx && !g_texture_cache && !g_vertex_manager && !g_perf_query && !g_bounding_box &&
+         !g_efb_interface && !g_presenter && !g_framebuffer_manager && !g_widescreen &&
+         !g_shader_cache;
 }
 }  // namespace
 
@@ -72,6 +74,7 @@ TEST(StartVideo, LeavesNothingAfterAFailure)
       {"CreateShaderFromSource Framebuffer", "Failed to compile EFB conversion pipelines\n"},
       {"CreateShaderFromSource Clear", "Failed to compile EFB clear pipelines\n"},
       {"CreateShaderFromSource EFB poke", "Failed to compile EFB poke pipelines\n"},
+      {"CreateTexture EFB encoding", "Failed to create utility textures.\n"},
       {"Initialize bounding box", ""},
   };
   RecordingBackend backend;
