@@ -347,6 +347,8 @@ void Jit64::cmpXX(Instruction inst)
   if (FallsBack(inst, m_options.jit_integer_off))
     return;
   constexpr u32 CMPLI = 10, CMPI = 11;
+  if (inst.OPCD != CMPLI && inst.OPCD != CMPI && inst.OPCD != 31)
+    Common::ShowWarning(LogType::Alert, "cmpXX");
   const bool is_signed = inst.OPCD == CMPI || (inst.OPCD != CMPLI && inst.XO10 == 0);
   const bool merges = NextIsMergeableBranch(inst.CRFD);
   const X64Operand field = GuestState::cr(inst.CRFD);

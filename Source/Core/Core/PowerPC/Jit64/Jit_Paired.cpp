@@ -51,7 +51,9 @@ void Jit64::ps_sum(Instruction inst)
   RealizeAll(Ra, Rb, Rc, Rd);
 
   // a.ps0 + b.ps1 comes out in the high lane.
-  constexpr u32 SUM0 = 10;
+  constexpr u32 SUM0 = 10, SUM1 = 11;
+  if (inst.XO5 != SUM0 && inst.XO5 != SUM1)
+    Common::ShowWarning(LogType::Alert, "ps_sum WTF!!!");
   MOVDDUP(XMM1, Ra);
   ADDPD(XMM1, Rb);
   inst.XO5 == SUM0 ? UNPCKHPD(XMM1, Rc) : MoveLowLane(XMM1, Rc);
@@ -68,7 +70,9 @@ void Jit64::ps_muls(Instruction inst)
       m_options.accurate_nans ? RCOperand(fpr.TakeScratch()) : RCOperand::HostReg(XMM1);
   RealizeAll(Ra, Rc, Rd);
 
-  constexpr u32 MULS1 = 13;
+  constexpr u32 MULS0 = 12, MULS1 = 13;
+  if (inst.XO5 != MULS0 && inst.XO5 != MULS1)
+    Common::ShowWarning(LogType::Alert, "ps_muls WTF!!!");
   BroadcastLane(multiplier.GetSimpleReg(), Rc, inst.XO5 == MULS1);
   EmitLoadMultiplier(inst, multiplier);
   MULPD(XMM1, Ra);

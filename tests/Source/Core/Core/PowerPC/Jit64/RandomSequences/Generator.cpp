@@ -17,20 +17,41 @@ namespace
 {
 using Ops = std::vector<const OpInfo*>;
 
-constexpr u32 INTEGERS[] = {0,          0,          1,          2,          3,          4,
-                            5,          7,          8,          9,          10,         31,
-                            32,         33,         63,         64,         0x7F,       0x80,
-                            0xFF,       1000,       0x7FFF,     0x8000,     0xFFFF,     0x10000,
-                            0x7FFFFFFF, 0x80000000, 0x80000000, 0x80000001, 0xFFFF8000, 0xFFFFFF80,
-                            0xFFFFFFF9, 0xFFFFFFFB, 0xFFFFFFFC, 0xFFFFFFFD, 0xFFFFFFFE, 0xFFFFFFFF,
-                            0xFFFFFFFF};
+constexpr u32 INTEGERS[] = {
+    0,          0,          1,          2,          3,          4,          5,          7,
+    8,          9,          10,         31,         32,         33,         63,         64,
+    0x7F,       0x80,       0xFF,       1000,       0x7FFF,     0x8000,     0xFFFF,     0x10000,
+    0x7FFFFFFF, 0x80000000, 0x80000000, 0x80000001, 0xFFFF8000, 0xFFFFFF80, 0xFFFFFFF9, 0xFFFFFFFB,
+    0xFFFFFFFC, 0xFFFFFFFD, 0xFFFFFFFE, 0xFFFFFFFF, 0xFFFFFFFF};
 
 constexpr double INFINITE = std::numeric_limits<double>::infinity();
-constexpr double DOUBLES[] = {0,         0,         1,          1,           2,        3,
-                              1.5,       2.5,       1.0 / 3,    255,         32767.5,  INFINITE,
-                              0x1p31,    0x1p-149,  0x1.8p-127, 0x1p-126,    0x1p-1074, 0x1p-1022,
-                              0x1p-24,   0x1p-80,   0x1.001p0,  0x1.000002p0, 0x1.000001p0,
-                              0x1.0000008p0, 0x1.fffffep127, 0x1.fffffffffffffp1023, 2147483647.5};
+constexpr double DOUBLES[] = {0,
+                              0,
+                              1,
+                              1,
+                              2,
+                              3,
+                              1.5,
+                              2.5,
+                              1.0 / 3,
+                              255,
+                              32767.5,
+                              INFINITE,
+                              0x1p31,
+                              0x1p-149,
+                              0x1.8p-127,
+                              0x1p-126,
+                              0x1p-1074,
+                              0x1p-1022,
+                              0x1p-24,
+                              0x1p-80,
+                              0x1.001p0,
+                              0x1.000002p0,
+                              0x1.000001p0,
+                              0x1.0000008p0,
+                              0x1.fffffep127,
+                              0x1.fffffffffffffp1023,
+                              2147483647.5};
 constexpr u64 NANS[] = {0x7FF8000000000000, 0x7FF8000020000000, 0x7FF4000040000000,
                         0x7FF0000000000001, 0x7FFFFFFFFFFFFFFF};
 constexpr u32 QUANTIZATION_TYPES[] = {0, 0, 4, 5, 6, 7};
@@ -47,8 +68,8 @@ Ops Select(const std::function<bool(const OpInfo&)>& wanted)
   for (const OpInfo& op : OP_INFOS)
   {
     if (op.type != OpType::Unknown && wanted(op) &&
-        !IsAmong(op.name, {"sc", "rfi", "mtmsr", "mtsr", "mtsrin", "tlbie", "eciwx", "ecowx", "icbi",
-                           "mftb", "dcba", "dcbi", "dcbz_l"}))
+        !IsAmong(op.name, {"sc", "rfi", "mtmsr", "mtsr", "mtsrin", "tlbie", "eciwx", "ecowx",
+                           "icbi", "mftb", "dcba", "dcbi", "dcbz_l"}))
     {
       ops.push_back(&op);
     }
@@ -59,7 +80,8 @@ Ops Select(const std::function<bool(const OpInfo&)>& wanted)
 /// The word with all operands zero.
 Instruction GetBareWord(const OpInfo& op)
 {
-  static const auto WORDS = [] {
+  static const auto WORDS = []
+  {
     std::array<u32, OP_COUNT> words{};
     for (u32 slot = 64 << 10; slot-- > 0;)
     {
@@ -81,9 +103,7 @@ int GetWrittenField(Instruction inst)
 }
 }  // namespace
 
-Generator::Generator(u32 seed, bool translated) : m_random(seed), m_translated(translated)
-{
-}
+Generator::Generator(u32 seed, bool translated) : m_random(seed), m_translated(translated) {}
 
 u32 Generator::BeginSequence()
 {
@@ -91,12 +111,21 @@ u32 Generator::BeginSequence()
       Select([](const OpInfo&) { return true; }),
       Select([](const OpInfo& op) { return op.type == OpType::Integer; }),
       Select([](const OpInfo& op) { return op.flags & UsesFPU; }),
-      Select([](const OpInfo& op) { return op.flags & (WritesCarry | ReadsCarry) || IsAmong(op.name, {"mfspr", "mtspr"}); }),
-      Select([](const OpInfo& op) { return std::string_view(op.name).starts_with("rlw") || IsAmong(op.name, {"divwx", "divwux"}); }),
-      Select([](const OpInfo& op) {
-        return op.flags & (WritesNamedCRField | AccessesWholeCR | WritesCRByMask | EndsBlock) ||
-               op.type == OpType::ConditionLogic;
-      }),
+      Select(
+          [](const OpInfo& op) {
+            return op.flags & (WritesCarry | ReadsCarry) || IsAmong(op.name, {"mfspr", "mtspr"});
+          }),
+      Select(
+          [](const OpInfo& op) {
+            return std::string_view(op.name).starts_with("rlw") ||
+                   IsAmong(op.name, {"divwx", "divwux"});
+          }),
+      Select(
+          [](const OpInfo& op)
+          {
+            return op.flags & (WritesNamedCRField | AccessesWholeCR | WritesCRByMask | EndsBlock) ||
+                   op.type == OpType::ConditionLogic;
+          }),
   };
   constexpr int THEME_CHANCES[] = {0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 4, 5};
   m_ops = THEMES[Pick(THEME_CHANCES)];
@@ -174,23 +203,35 @@ std::vector<u32> Generator::MaybeLoadConstant()
 
 const OpInfo& Generator::ChooseOp(Instruction previous)
 {
-  static const Ops FIELD_READERS =
-      Select([](const OpInfo& op) { return IsAmong(op.name, {"bcx", "bclrx", "bcctrx", "cror"}); });
+  static const Ops FIELD_READERS = Select(
+      [](const OpInfo& op) {
+        return IsAmong(op.name, {"bcx", "bclrx", "bcctrx", "cror"});
+      });
   static const Ops CARRY_READERS = Select([](const OpInfo& op) { return op.flags & ReadsCarry; });
+  static const Ops SIGN_EXTENSION =
+      Select([](const OpInfo& op) { return IsAmong(op.name, {"extsbx"}); });
   if (GetWrittenField(previous) >= 0 && OneIn(2))
     return *(OneIn(2) ? FIELD_READERS[0] : Pick(FIELD_READERS));
   if (GetOpInfo(previous).flags & WritesCarry && OneIn(2))
     return *Pick(CARRY_READERS);
+  if (std::string_view(GetOpInfo(previous).name).starts_with("lbz") && OneIn(2))
+    return *SIGN_EXTENSION[0];
   return *Pick(m_ops);
 }
 
 void Generator::ChooseMask(Instruction& inst)
 {
   const u32 shift = inst.SH;
-  const std::pair<u32, u32> masks[] = {{0, 31},          {24, 31},         {16, 31},
-                                       {0, 31 - shift},  {32 - shift, 31}, {Below(32), 31},
-                                       {24 - shift, 31 - shift}, {16 - shift, 31 - shift},
-                                       {0, 23},          {Below(32), Below(32)}};
+  const std::pair<u32, u32> masks[] = {{0, 31},
+                                       {24, 31},
+                                       {16, 31},
+                                       {0, 31 - shift},
+                                       {32 - shift, 31},
+                                       {Below(32), 31},
+                                       {24 - shift, 31 - shift},
+                                       {16 - shift, 31 - shift},
+                                       {0, 23},
+                                       {Below(32), Below(32)}};
   const auto [begin, end] = Pick(masks);
   inst.MB = begin & 31;
   inst.ME = end & 31;
@@ -270,8 +311,8 @@ void Generator::ChooseSpecialFields(Instruction& inst, std::string_view name, u3
   }
 }
 
-Instruction Generator::MakeInstruction(const OpInfo& op, Instruction previous, const Snapshot& state,
-                                       u32 words_left)
+Instruction Generator::MakeInstruction(const OpInfo& op, Instruction previous,
+                                       const Snapshot& state, u32 words_left)
 {
   const std::string_view name = op.name;
   const u32 field = GetWrittenField(previous) >= 0 ? GetWrittenField(previous) : Below(2);
@@ -295,6 +336,8 @@ Instruction Generator::MakeInstruction(const OpInfo& op, Instruction previous, c
   if (op.flags & (RecordsInCR0 | RecordsInCR1))
     inst.Rc = OneIn(op.flags & RecordsInCR0 ? 2 : 16);
   ChooseSpecialFields(inst, name, field);
+  if (name == "extsbx" && OneIn(2))
+    inst.RA = inst.RS = previous.RD;
 
   const bool has_immediate = OP_SLOT_RANGES[inst.OPCD].mask == 0;
   if (name.starts_with("rlw"))
