@@ -25,6 +25,9 @@ void main() { ocol0 = colour; })");
   g_gfx->SetFramebuffer(triangle.framebuffer.get());
   g_gfx->SetViewportAndScissor(triangle.framebuffer->GetRect());
   g_gfx->SetPipeline(pipeline.get());
+  // The driver compiles at the first draw.
+  draw(0, ClearColor{}, pipeline.get());
+  glFinish();
   for (auto _ : state)
   {
     for (u32 i = 0; i < DRAWS_IN_A_FRAME; i++)
