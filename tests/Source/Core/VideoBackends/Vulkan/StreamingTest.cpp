@@ -57,6 +57,8 @@ TEST(VulkanStreaming, AnUnchangedBlockSurvivesTheLapsOfItsRing)
                             "void main() { ocol0 = float4(paint) / 255.0; }",
               .usage = AbstractPipelineUsage::GX});
   auto& pixel = video.system.GetPixelShaderManager();
+  // The block that counts doesn't lie at the ring's start, where a new copy would replace it.
+  g_vertex_manager->UploadUniforms();
   pixel.constants.color[0] = {200, 100, 30, 255};
   pixel.dirty = true;
 
