@@ -290,6 +290,8 @@ bool RecordingBackend::Initialize(const WindowSystemInfo&)
 
 bool RecordingBackend::Note(std::string call)
 {
+  if (on_call)
+    on_call(call);
   const std::lock_guard lock(m_calls_lock);
   m_calls.push_back(std::move(call));
   return failing_call.empty() || !m_calls.back().starts_with(failing_call);

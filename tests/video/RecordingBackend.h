@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -50,6 +51,8 @@ public:
   SurfaceInfo surface;  // without a width it is headless
   /// Calls that begin with this fail: "CreateTexture EFB depth", "Initialize vertex manager".
   std::string failing_call;
+  /// Runs before a call is noted, on the thread that makes it.
+  std::function<void(const std::string&)> on_call;
 
   std::vector<Draw> draws;
   Draw current;

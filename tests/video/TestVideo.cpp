@@ -5,6 +5,7 @@
 #include "Common/FileUtil.h"
 #include "Common/Log.h"
 #include "Core/Config/GraphicsSettings.h"
+#include "Core/Config/MainSettings.h"
 #include "VideoBackends/StartVideo.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/VideoSettings.h"
@@ -18,6 +19,7 @@ TestVideo::TestVideo(const Core::MachineOptions& options) : TestMachine(options)
   g_video_settings = {};
   g_video_statistics = {};
   Set(GraphicsSettings::EnableValidationLayer, true);
+  Set(MainSettings::OnScreenDisplayMessages, false);  // they would cover the picture
 
   LogDispatcher::Create();
   LogDispatcher::AddListener(

@@ -25,6 +25,7 @@
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
+#include "VideoCommon/Overlay/PerformanceMetrics.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Present/FrameDumper.h"
 #include "VideoCommon/Present/Presenter.h"
@@ -43,7 +44,7 @@ bool InitializeHostObjects()
   return g_vertex_manager->Initialize() && g_shader_cache->Initialize() &&
          g_perf_query->Initialize() && g_presenter->Initialize() &&
          g_framebuffer_manager->Initialize(g_active_video_settings.internal_resolution) &&
- g_texture_cache->Initialize() &&
+         g_texture_cache->Initialize() &&
          (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize());
 }
 
@@ -69,7 +70,8 @@ bool VideoBackendBase::InitializeSharedHardware(std::unique_ptr<AbstractGfx> gfx
                                                 std::unique_ptr<BoundingBox> bounding_box)
 {
   return InitSharedVideo(std::move(gfx), std::move(vertex_manager), std::move(perf_query),
-                         std::move(bounding_box), std::make_unique<HardwareEFBInterface>(), std::make_unique<TextureCacheBase>());
+                         std::move(bounding_box), std::make_unique<HardwareEFBInterface>(),
+                         std::make_unique<TextureCacheBase>());
 }
 
 bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
@@ -77,11 +79,12 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
                                        std::unique_ptr<PerfQueryBase> perf_query,
                                        std::unique_ptr<BoundingBox> bounding_box,
                                        std::unique_ptr<EFBInterfaceBase> efb_interface,
- std::unique_ptr<TextureCacheBase> texture_cache)
+                                       std::unique_ptr<TextureCacheBase> texture_cache)
 {
   g_cp_state = {};
   xfmem = {};
   g_texture_memory.fill(0);
+  Core::System::GetInstance().GetPerformanceMetrics().Reset();
   m_initialized = true;
 
   g_gfx = std::move(gfx);
@@ -123,6 +126,7 @@ void VideoBackendBase::ShutdownSharedVideo()
   g_gpu_request_queue.DropWaiting();
   g_frame_dumper.reset();
   g_presenter.reset();
+  OnScreenMessages::DropIconTextures();
   if (g_shader_cache)
     g_shader_cache->Shutdown();
   if (g_texture_cache)

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Core/HW/TimerUnit.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
@@ -12,6 +13,7 @@
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Overlay/PerformanceMetrics.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Present/FrameDumper.h"
 #include "VideoCommon/Present/PresentInfo.h"
@@ -42,6 +44,21 @@ void ShowFrame(PresentInfo& info)
   if (g_gfx->IsHeadless())
     g_gfx->PresentBackbuffer();
 }
+
+void MeasureFrame(const PresentInfo& info)
+{
+  const Core::System& system = Core::System::GetInstance();
+  const PerformanceMetrics::Seconds emulated_time{double(info.emulated_ticks) /
+                                                  system.GetTimerUnit().GetTicksPerSecond()};
+  const bool timed = info.timing_kind != PresentInfo::TimingKind::Unknown;
+
+  PerformanceMetrics& metrics = system.GetPerformanceMetrics();
+  metrics.CountFrame(emulated_time, info.due_time,
+                     timed ? info.shown_time : std::chrono::steady_clock::now());
+  // Otherwise nobody takes the intervals, and they pile up.
+  if (!g_presenter->HasOverlay())
+    metrics.Refresh();
+}
 }  // namespace
 
 void OutputFrame(u32 address, u32 width, u32 stride, u32 height, u64 ticks,
@@ -69,6 +86,7 @@ void OutputFrame(u32 address, u32 width, u32 stride, u32 height, u64 ticks,
   ShowFrame(info);
   events.after_present.Trigger(info);
 
+  MeasureFrame(info);
   g_video_statistics.ResetFrame();
   ApplyChangedSettings();
 

@@ -1,22 +1,25 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
-#include "Common/Time.h"
 #include "Common/Types.h"
 
-/// Short texts over the picture, each for a limited time. Any thread.
+/// Short texts over the picture, each for a limited time.
 namespace OnScreenMessages
 {
-struct OnScreenMessage
+struct Icon
 {
-  std::string m_text;
-  Common::Stopwatch m_stopwatch;  // runs since the message was queued
-  u32 m_duration_ms = 0;
-  bool m_drawn = false;  // at least once
-  bool m_dismissed = false;
-  u32 m_color = 0;  // ARGB
+  u32 width = 0;
+  u32 height = 0;
+  std::vector<u8> pixels;  // RGBA8
 };
 
-void AddMessage(std::string text, u32 duration_ms, u32 color);
+/// Any thread. The colour is ARGB, and the icon must outlive the message.
+void AddMessage(std::string text, u32 duration_ms, u32 color, const Icon* icon = nullptr);
+
+/// Draws into the open frame of the on-screen UI, and removes the messages whose time is up.
+void DrawMessages();
+/// Before the renderer goes. Messages that are left make theirs anew with the next one.
+void DropIconTextures();
 }  // namespace OnScreenMessages

@@ -3,76 +3,69 @@
 #include <atomic>
 #include <chrono>
 #include <deque>
-#include <fstream>
 #include <memory>
-#include <optional>
-#include <string>
 
 #include "Common/Types.h"
-#include "Common/WaitableQueue.h"
+#include "VideoCommon/Overlay/TimingSampleTracker.h"
 
 namespace Common
 {
 class HookBase;
 }
 
-/// The rate of something that happens again and again, over a sliding window. All durations are in
-/// nanoseconds. One thread hands intervals in, another one refreshes and reads.
-class TimingSampleTracker
-{
-public:
-  explicit TimingSampleTracker(std::optional<std::string> log_file_name = std::nullopt,
-                               std::optional<s64> window_override = std::nullopt);
-
-  void Reset();
-  void InvalidateTime() { m_time_valid = false; }
-
-  s64 GetSampleWindow() const;
-  void AddSample(s64 interval);
-  /// Takes in the intervals that wait.
-  void Refresh();
-
-  s64 GetAverageInterval() const { return m_average; }
-  double GetRate() const { return m_rate; }
-  s64 GetDeviation() const { return m_deviation; }
-  s64 GetLastInterval() const { return m_last_interval; }
-
-  void PlotSamples(const char* label);
-
-private:
-  std::optional<std::string> m_log_file_name;
-  std::ofstream m_log;
-  std::chrono::steady_clock::time_point m_last_time;
-  std::atomic<bool> m_time_valid = false;
-  Common::WaitableQueue<s64> m_incoming;
-  std::atomic<s64> m_last_interval = 0;
-  std::optional<s64> m_window_override;
-  s64 m_window_sum = 0;
-  std::deque<s64> m_samples;  // the newest first
-  std::atomic<s64> m_average = 0;
-  std::atomic<double> m_rate = 0;
-  std::atomic<s64> m_deviation = 0;
-};
-
-/// How fast the machine runs, for the on-screen display.
+/// How fast the machine runs, for the on-screen display. Video thread, but for `AddThrottleSleep`.
 class PerformanceMetrics
 {
 public:
+  using Seconds = std::chrono::duration<double>;
+  using TimePoint = TimingSampleTracker::TimePoint;
+
   PerformanceMetrics();
   ~PerformanceMetrics();
 
+  /// Forgets all frames, so that the time without video counts as none.
+  void Reset();
   /// Time that the CPU thread has slept to keep the machine's pace.
   void AddThrottleSleep(u64 nanoseconds) { m_time_sleeping += nanoseconds; }
-
+  /// A frame, and with it a vertical blank, has been put out at that time of the machine's clock.
+  void CountFrame(Seconds emulated_time, TimePoint due_time, TimePoint shown_time);
+  /// Takes in what was counted. `DrawOverlay` begins with it.
+  void Refresh();
+  /// In the open frame of the on-screen UI.
   void DrawOverlay(float scale);
 
+  const TimingSampleTracker& GetFrameTracker() const { return m_frame_tracker; }
+  /// 1 is full speed.
+  double GetSpeed() const { return m_speed; }
+  /// What the speed would be without the sleeps.
+  double GetMaxSpeed() const { return m_max_speed; }
+
 private:
+  /// Three clocks at one frame.
+  struct SpeedSample
+  {
+    Seconds emulated;
+    TimePoint shown;
+    std::chrono::nanoseconds slept;
+  };
+  class Layout;
+
+  void MeasureSpeed(const SpeedSample& now);
+
+  // PerformanceMetrics_Overlay.cpp
+  void DrawGraph(float scale);
+  void FollowGraphRange();
+  void DrawReadouts(Layout& layout) const;
+
   TimingSampleTracker m_frame_tracker{"render_times.txt"};
   TimingSampleTracker m_vblank_tracker{"vblank_times.txt"};
   double m_graph_range = 0;  // milliseconds
-  double m_speed = 0;        // 1 is full speed
+  double m_speed = 0;
   double m_max_speed = 0;
-  s64 m_time_offset = 0;
-  u64 m_time_sleeping = 0;
+  s64 m_time_offset = 0;                    // how late the last frame was shown, in nanoseconds
+  std::deque<SpeedSample> m_speed_samples;  // the oldest first
+  std::atomic<u64> m_time_sleeping = 0;
+  float m_display_width = -1;  // at the last draw
+  float m_display_height = -1;
   std::unique_ptr<Common::HookBase> m_global_hook;  // last: it uses the trackers
 };

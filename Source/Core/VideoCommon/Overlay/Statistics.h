@@ -48,6 +48,11 @@ struct Statistics : FrameCounters
   void AddScissorRect();
   void ResetFrame();
 
+  // In the open frame of the on-screen UI.
+  void DrawCountersWindow() const;
+  void DrawProjectionWindow() const;
+  void DrawScissorWindow();
+
   s32 pixel_shaders_created = 0;
   s32 pixel_shaders_alive = 0;
   s32 vertex_shaders_created = 0;

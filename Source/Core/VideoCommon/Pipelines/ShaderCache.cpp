@@ -7,8 +7,10 @@
 #include "Core/System.h"
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
+#include "VideoCommon/Overlay/CompileProgress.h"
 #include "VideoCommon/Pipelines/PipelineStore.h"
 #include "VideoCommon/Pipelines/PipelineUidCacheFile.h"
+#include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/ShaderGen/Vertex/GeometryShaderGen.h"
 #include "VideoCommon/VideoEvents.h"
 
@@ -167,9 +169,10 @@ void ShaderCache::WaitForAsyncCompiler()
 {
   for (bool go_on = true; go_on && (m_compiler->IsBusy() || m_compiler->HasResultsWaiting());)
   {
-    go_on = m_compiler->WaitForAll([](std::size_t, std::size_t) {});
+    go_on = m_compiler->WaitForAll(DrawCompileProgress);
     m_compiler->RetrieveCompleted();
   }
+  g_presenter->Present();  // without the progress window
 }
 
 void ShaderCache::Shutdown()

@@ -12,6 +12,7 @@
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Overlay/OnScreenUI.h"
 #include "VideoCommon/Present/PostProcessor.h"
 #include "VideoCommon/Present/PresentInfo.h"
 #include "VideoCommon/Textures/TCacheEntry.h"
@@ -55,6 +56,8 @@ Presenter::Presenter()
 Presenter::~Presenter()
 {
   InputCommon::g_input_devices.SetAspectRatioAdjustment(1.0f);
+  m_overlay_ui.reset();
+  m_postfx.reset();
   ReleaseXFB();
 }
 
@@ -70,6 +73,13 @@ bool Presenter::Initialize()
   m_postfx = std::make_unique<PostProcessor>();
   if (!m_postfx->Initialize(m_surface_format))
     return false;
+
+  if (g_gfx->SupportsUtilityDrawing())
+  {
+    m_overlay_ui = std::make_unique<OnScreenUI>();
+    if (!m_overlay_ui->Initialize(m_surface_width, m_surface_height, m_surface_scale))
+      return false;
+  }
 
   // Or the window shows whatever was there, until the first frame comes.
   g_gfx->BindBackbuffer(BLACK);
@@ -94,6 +104,8 @@ void Presenter::OnConfigChanged(u32 changed_bits)
   }
   if (new_surface)
   {
+    if (m_overlay_ui)
+      m_overlay_ui->BuildImGuiPipeline();
     m_postfx->RebuildPipelines();
   }
 }
@@ -109,6 +121,8 @@ void Presenter::ReadSurfaceInfo()
   const SurfaceInfo surface = g_gfx->GetSurfaceInfo();
   m_surface_scale = surface.scale;
   m_surface_format = surface.format;
+  if (m_overlay_ui)
+    m_overlay_ui->ApplyScale(m_surface_scale);
   SetBackbufferSize(int(surface.width), int(surface.height));
 }
 
@@ -170,7 +184,7 @@ void Presenter::CountFrame()
 
 void Presenter::Present(PresentInfo* info)
 {
-  if (g_gfx->IsHeadless() || !m_current_xfb)
+  if (g_gfx->IsHeadless() || (!m_overlay_ui && !m_current_xfb))
     return;
 
   const Rect shown = GetCroppedXFBRect();
@@ -191,6 +205,12 @@ void Presenter::Present(PresentInfo* info)
   const bool bound = g_gfx->BindBackbuffer(BLACK);
   if (bound && m_current_xfb)
     DrawClippedXFB();
+  if (m_overlay_ui)
+  {
+    m_overlay_ui->PrepareDrawData();
+    if (bound)
+      m_overlay_ui->RenderDrawData();
+  }
 
   {
     const std::lock_guard lock(m_present_lock);
@@ -201,6 +221,8 @@ void Presenter::Present(PresentInfo* info)
 
   if (m_current_xfb)
     SuggestWindowSize(shown.GetWidth(), shown.GetHeight());
+  if (m_overlay_ui)
+    m_overlay_ui->StartFrame(m_surface_width, m_surface_height);
   g_gfx->EndUtilityDrawing();
 }
 
@@ -234,16 +256,18 @@ void Presenter::DrawXFBToScreen(const Rect& target, const AbstractTexture* sourc
   {
     // Half as wide, in the middle of each half of the window.
     const int inset = target.GetWidth() / 4;
-    const auto eye = [&](int shift) -> Rect
-    { return {target.left + inset + shift, target.top, target.right - inset + shift, target.bottom}; };
+    const auto eye = [&](int shift) -> Rect {
+      return {target.left + inset + shift, target.top, target.right - inset + shift, target.bottom};
+    };
     draw(eye(-m_surface_width / 4), 0);
     draw(eye(m_surface_width / 4), 1);
   }
   else if (stereo == StereoMode::TopAndBottom)
   {
     const int inset = target.GetHeight() / 4;
-    const auto eye = [&](int shift) -> Rect
-    { return {target.left, target.top + inset + shift, target.right, target.bottom - inset + shift}; };
+    const auto eye = [&](int shift) -> Rect {
+      return {target.left, target.top + inset + shift, target.right, target.bottom - inset + shift};
+    };
     draw(eye(-m_surface_height / 4), 0);
     draw(eye(m_surface_height / 4), 1);
   }

@@ -14,6 +14,7 @@ namespace Common
 class HookBase;
 }
 class AbstractTexture;
+class OnScreenUI;
 class PostProcessor;
 struct PresentInfo;
 struct TCacheEntry;
@@ -34,12 +35,15 @@ public:
 
   bool Initialize();
 
-  /// The picture to show from now on, which fills the entry's texture. The size is the emulated one.
+  /// The picture to show from now on, which fills the entry's texture. The size is the emulated
+  /// one.
   void SetXFB(std::shared_ptr<TCacheEntry> xfb, u32 width, u32 height);
   /// Once between two `frame_flag_cleared` events.
   void CountFrame();
   /// Draws the window anew. With `info` it waits for the frame's time, and notes when that came.
   void Present(PresentInfo* info = nullptr);
+  /// Whether a frame of the on-screen UI is open, to which windows can be added.
+  bool HasOverlay() const { return m_overlay_ui != nullptr; }
 
   /// From the window's side, on any thread. The backend acts on them before its next frame.
   void NotifySurfaceReplaced(void* new_surface);
@@ -116,6 +120,7 @@ private:
 
   // A headless presenter has none.
   std::unique_ptr<PostProcessor> m_postfx;
+  std::unique_ptr<OnScreenUI> m_overlay_ui;  // nor has one whose renderer runs no shaders
 
   u64 m_xfb_frame_counter = 0;
   u32 m_xfb_width = 720;  // in emulated pixels
