@@ -75,7 +75,7 @@ TEST_P(InTheWindow, ThePictureStandsInItsRectangle)
 
 TEST_P(InTheWindow, StereoModesShowBothEyes)
 {
-  constexpr Colour LEFT = {200, 40, 30}, RIGHT = {50, 70, 210};
+  static constexpr Colour LEFT = {200, 40, 30}, RIGHT = {50, 70, 210};
   video.user_directory.Write("Shaders/Anaglyph/eyes.glsl", R"(
 void main() { SetOutput(float4(SampleLayer(0).r, SampleLayer(1).gb, 1.0)); })");
   video.user_directory.Write("Shaders/Passive/eyes.glsl", R"(
