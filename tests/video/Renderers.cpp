@@ -7,10 +7,12 @@
 #include "VideoCommon/VideoBackendBase.h"
 #include "video/DisguisedGL.h"
 
-/// The layer keeps a few tables for as long as it is loaded.
+/// The layer keeps a few tables for as long as it is loaded. The driver compiles a large shader
+/// anew for the uniforms of each draw, and loses those variants; objects that we fail to destroy
+/// are reported by the layer.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions()
 {
-  return "leak:libVkLayer_khronos_validation.so\n";
+  return "leak:libVkLayer_khronos_validation.so\nleak:libvulkan_lvp.so\n";
 }
 
 /// The drivers order their threads by futexes and counts that the sanitizer can't see, so it takes

@@ -104,7 +104,8 @@ bool SplitPath(std::string_view path, std::string* folder, std::string* name,
 template <>
 bool ParseText(std::string_view text, float* out)
 {
-  std::string number(text);
+  // Blanks may stand before it, as before an integer.
+  std::string number(text.substr(std::min(text.find_first_not_of(" \t"), text.size())));
   std::replace(number.begin(), number.end(), ',', '.');
   const char* begin = number.data();
   const char* const end = begin + number.size();
