@@ -9,6 +9,7 @@
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
+#include "VideoCommon/Present/FrameDumper.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoSettings.h"
@@ -23,7 +24,7 @@ bool NothingIsLeft()
 {
   return !g_gfx && !g_texture_cache && !g_vertex_manager && !g_perf_query && !g_bounding_box &&
          !g_efb_interface && !g_presenter && !g_framebuffer_manager && !g_widescreen &&
-         !g_shader_cache;
+         !g_shader_cache && !g_frame_dumper;
 }
 }  // namespace
 
