@@ -4,6 +4,7 @@
 
 #include "Common/Alert.h"
 #include "Common/FileUtil.h"
+#include "Common/Memory.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/GeometryShaderManager.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
@@ -33,6 +34,7 @@
 #include "VideoCommon/Registers/CPMemory.h"
 #include "VideoCommon/Registers/TextureMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
+#include "VideoCommon/Resources/CustomResourceManager.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
 #include "VideoCommon/VideoSettings.h"
@@ -110,7 +112,8 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
     Shutdown();
     return false;
   }
-  InitializeEmulatedGPU(Core::System::GetInstance());
+  Core::System& system = Core::System::GetInstance();
+  InitializeEmulatedGPU(system);
 
   if (g_video_settings.dump_textures)
   {
@@ -118,11 +121,14 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
                                  0xFFFFFF30);
   }
   g_shader_cache->LoadCachesAndPrecompile();
+  system.GetCustomResourceManager().Initialize(Common::GetTotalPhysicalMemory());
   return true;
 }
 
 void VideoBackendBase::ShutdownSharedVideo()
 {
+  Core::System& system = Core::System::GetInstance();
+  system.GetCustomResourceManager().Shutdown();
   g_gpu_request_queue.DropWaiting();
   g_frame_dumper.reset();
   g_presenter.reset();
@@ -144,7 +150,7 @@ void VideoBackendBase::ShutdownSharedVideo()
   g_gfx.reset();
 
   m_initialized = false;
-  Core::System::GetInstance().GetFifo().Shutdown();
+  system.GetFifo().Shutdown();
 }
 
 std::string MakeBadShaderFileName(std::string_view stage, int counter)
