@@ -4,9 +4,9 @@
 #include <set>
 #include <tuple>
 
+#include "Common/FolderWalk.h"
 #include "Common/Json.h"
 #include "launcher/UserFile.h"
-#include "launcher/mods/FolderWalk.h"
 
 namespace Launcher
 {
@@ -73,17 +73,17 @@ std::set<fs::path> FindGameModDirectories(const fs::path& base, std::string_view
       folders.insert(base / name);
   }
 
-  WalkFolder(base,
-             [&](const fs::directory_entry& entry)
-             {
-               const std::string name = entry.path().stem();
-               if (entry.path().extension() == ".txt" &&
-                   (name == disc_id || name == all_regions || name == "all"))
-               {
-                 folders.insert(base / *entry.path().lexically_relative(base).begin());
-               }
-               return true;
-             });
+  Common::WalkFolder(base,
+                     [&](const fs::directory_entry& entry)
+                     {
+                       const std::string name = entry.path().stem();
+                       if (entry.path().extension() == ".txt" &&
+                           (name == disc_id || name == all_regions || name == "all"))
+                       {
+                         folders.insert(base / *entry.path().lexically_relative(base).begin());
+                       }
+                       return true;
+                     });
   return folders;
 }
 
@@ -108,26 +108,26 @@ void ScanGraphicsMods(const fs::path& base, bool is_system, std::string_view dis
 {
   for (const fs::path& folder : FindGameModDirectories(base, disc_id))
   {
-    WalkFolder(folder,
-               [&](const fs::directory_entry& entry)
-               {
-                 picojson::value root;
-                 std::string error;
-                 if (entry.path().filename() != "metadata.json" ||
-                     !Common::ParseJsonFile(entry.path(), &root, &error) ||
-                     !root.is<picojson::object>())
-                 {
-                   return true;
-                 }
-                 GraphicsModEntry mod = ReadModDescription(entry.path(), root);
-                 mod.is_system = is_system;
-                 // The path as reached: a resolved one would leave the base folder through the
-                 // mod's link.
-                 mod.path = entry.path().lexically_relative(base).generic_string();
-                 mod.enabled = enabled_keys.contains(MakeModKey(is_system, mod.path));
-                 mods->push_back(std::move(mod));
-                 return true;
-               });
+    Common::WalkFolder(folder,
+                       [&](const fs::directory_entry& entry)
+                       {
+                         picojson::value root;
+                         std::string error;
+                         if (entry.path().filename() != "metadata.json" ||
+                             !Common::ParseJsonFile(entry.path(), &root, &error) ||
+                             !root.is<picojson::object>())
+                         {
+                           return true;
+                         }
+                         GraphicsModEntry mod = ReadModDescription(entry.path(), root);
+                         mod.is_system = is_system;
+                         // The path as reached: a resolved one would leave the base folder through
+                         // the mod's link.
+                         mod.path = entry.path().lexically_relative(base).generic_string();
+                         mod.enabled = enabled_keys.contains(MakeModKey(is_system, mod.path));
+                         mods->push_back(std::move(mod));
+                         return true;
+                       });
   }
 }
 }  // namespace

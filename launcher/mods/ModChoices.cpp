@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "launcher/mods/FolderWalk.h"
+#include "Common/FolderWalk.h"
 #include "launcher/mods/ModActivation.h"
 
 namespace Launcher
@@ -45,9 +45,9 @@ bool AddModFolder(const fs::path& user_directory, const fs::path& folder,
 
   const fs::path real_mod = fs::weakly_canonical(mod);
   const fs::path load_folder = fs::weakly_canonical(user_directory / "Load");
-  if (IsSameOrInside(load_folder, real_mod))
+  if (Common::IsSameOrInside(load_folder, real_mod))
     return fail("That folder contains Pelorin's Load folder.");
-  if (IsSameOrInside(real_mod, load_folder))
+  if (Common::IsSameOrInside(real_mod, load_folder))
     return fail("That folder is already installed in Pelorin's Load folder.");
 
   const bool is_listed =

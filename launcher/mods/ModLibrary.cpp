@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "Common/FileUtil.h"
+#include "Common/FolderWalk.h"
 #include "Common/Text.h"
 #include "launcher/FreePath.h"
 #include "launcher/UserFile.h"
-#include "launcher/mods/FolderWalk.h"
 
 namespace Launcher
 {
@@ -62,17 +62,17 @@ std::string_view ModKindName(ModKind kind)
 ModDetection DetectModKind(const fs::path& folder)
 {
   ModDetection detection;
-  WalkFolder(folder,
-             [&](const fs::directory_entry& entry)
-             {
-               if (entry.path().filename() == "metadata.json")
-               {
-                 detection = {ModKind::GraphicsModFolder, true};
-                 return false;
-               }
-               detection.found |= IsTextureFile(entry.path());
-               return true;
-             });
+  Common::WalkFolder(folder,
+                     [&](const fs::directory_entry& entry)
+                     {
+                       if (entry.path().filename() == "metadata.json")
+                       {
+                         detection = {ModKind::GraphicsModFolder, true};
+                         return false;
+                       }
+                       detection.found |= IsTextureFile(entry.path());
+                       return true;
+                     });
   return detection;
 }
 

@@ -16,6 +16,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "Common/FolderWalk.h"
 #include "Common/Log.h"
 #include "Common/StdioFile.h"
 #include "Common/Text.h"
@@ -285,17 +286,18 @@ std::vector<std::string> DoFileSearch(const std::vector<std::string>& folders,
 {
   std::set<std::string> found;
   std::set<std::pair<dev_t, ino_t>> visited;
-  std::deque<fs::path> waiting(folders.begin(), folders.end());
+  std::deque<std::pair<fs::path, fs::path>> waiting;  // a folder, and where its search began
+  for (const std::string& folder : folders)
+    waiting.emplace_back(folder, folder);
   while (!waiting.empty())
   {
-    const fs::path folder = std::move(waiting.front());
+    const auto [folder, start] = std::move(waiting.front());
     waiting.pop_front();
     struct stat status;
     if (::stat(folder.c_str(), &status) == 0 &&
         !visited.emplace(status.st_dev, status.st_ino).second)
       continue;
 
-    std::vector<fs::path> links;
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error))
@@ -303,11 +305,13 @@ std::vector<std::string> DoFileSearch(const std::vector<std::string>& folders,
       std::error_code broken_link;
       if (entry->is_directory(broken_link))
       {
+        if (!recursive || !MayEnterFolder(entry->path(), start))
+          continue;
         // Links wait until the end, so that a folder goes by its own name where it has one here.
-        if (recursive && entry->is_symlink(broken_link))
-          waiting.push_back(entry->path());
-        else if (recursive)
-          waiting.push_front(entry->path());
+        if (entry->is_symlink(broken_link))
+          waiting.emplace_back(entry->path(), start);
+        else
+          waiting.emplace_front(entry->path(), start);
       }
       else if (entry->is_regular_file(broken_link) &&
                EndsInOneOf(entry->path().filename().native(), extensions))

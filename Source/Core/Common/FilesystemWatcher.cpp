@@ -17,6 +17,7 @@
 #include <utility>
 #include <vector>
 
+#include "Common/FolderWalk.h"
 #include "Common/Log.h"
 #include "Common/Thread.h"
 
@@ -27,6 +28,9 @@ namespace
 /// How long the second half of a move may lag behind the first: the mover can lose its processor
 /// between them.
 constexpr int MOVE_TIMEOUT_MS = 200;
+
+/// Links to links double the paths of a folder with each level.
+constexpr std::ptrdiff_t MAX_PATHS_OF_A_FOLDER = 16;
 
 constexpr u32 WATCHED_EVENTS =
     IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_CLOSE_WRITE | IN_ONLYDIR;
@@ -80,6 +84,9 @@ struct FilesystemWatcher::Impl
 
   /// With `report` the owner is told of everything that the folder holds already.
   void AddFolder(const std::string& path, bool report);
+  /// For a folder that was found below a watched one, and may be a link. No "/" at the end.
+  void AddSubfolder(const std::string& path, bool report);
+  bool HasRoomForPath(const Folder& folder) const;
   void ForgetFolder(const std::string& path);
 
   FilesystemWatcher& owner;
@@ -87,8 +94,10 @@ struct FilesystemWatcher::Impl
   const int stop_event = eventfd(0, EFD_CLOEXEC);
   std::atomic<bool> stopping = false;
 
-  std::mutex mutex;  // guards the folders; not held while the owner is told
+  std::mutex mutex;  // guards the three below; not held while the owner is told
+  std::set<std::string> roots;
   std::map<int, Folder> folders;
+  std::vector<std::string> old_paths;  // of what is being moved right now
 
   // The watcher thread's own.
   std::optional<Departure> departure;
@@ -200,8 +209,8 @@ void FilesystemWatcher::Impl::Handle(const inotify_event& event)
 
 void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& paths, bool replaced)
 {
-  const std::vector<std::string> old_paths =
-      departure ? std::exchange(departure, {})->paths : std::vector<std::string>{};
+  if (departure)
+    old_paths = std::exchange(departure, {})->paths;
   for (std::size_t i = 0; i < paths.size(); ++i)
   {
     const bool moved = i < old_paths.size();
@@ -214,7 +223,7 @@ void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& path
     // A folder that only moved is added under its new path before its old one is forgotten, so that
     // it is watched throughout.
     if (IsDirectory(paths[i]))
-      AddFolder(paths[i] + "/", !moved);
+      AddSubfolder(paths[i], !moved);
   }
   for (std::size_t i = 0; i < old_paths.size(); ++i)
   {
@@ -222,6 +231,7 @@ void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& path
       notices.push_back({Change::Removed, old_paths[i]});
     ForgetFolder(old_paths[i] + "/");
   }
+  old_paths.clear();
 }
 
 void FilesystemWatcher::Impl::FinishDeparture()
@@ -273,6 +283,8 @@ void FilesystemWatcher::Impl::AddFolder(const std::string& path, bool report)
   // Either the path is known, or a link leads back to a folder that it lies in.
   if (std::ranges::any_of(folder.paths, [&](const auto& known) { return path.starts_with(known); }))
     return;
+  if (!HasRoomForPath(folder))
+    return;
   folder.paths.push_back(path);
 
   std::error_code error;
@@ -290,8 +302,26 @@ void FilesystemWatcher::Impl::AddFolder(const std::string& path, bool report)
         notices.push_back({Change::Changed, path + name});
     }
     if (is_directory)
-      AddFolder(path + name + "/", report);
+      AddSubfolder(path + name, report);
   }
+}
+
+void FilesystemWatcher::Impl::AddSubfolder(const std::string& path, bool report)
+{
+  const auto allows = [&](const std::string& root)
+  { return path.starts_with(root) && MayEnterFolder(path, root); };
+  if (std::ranges::any_of(roots, allows))
+    AddFolder(path + "/", report);
+}
+
+bool FilesystemWatcher::Impl::HasRoomForPath(const Folder& folder) const
+{
+  const auto stays = [this](const std::string& path)
+  {
+    return std::ranges::none_of(old_paths,
+                                [&](const auto& old) { return path.starts_with(old + "/"); });
+  };
+  return std::ranges::count_if(folder.paths, stays) < MAX_PATHS_OF_A_FOLDER;
 }
 
 void FilesystemWatcher::Impl::ForgetFolder(const std::string& path)
@@ -331,6 +361,7 @@ void FilesystemWatcher::Watch(const std::string& folder)
     path.pop_back();
   path += '/';
   std::lock_guard lock(m_impl->mutex);
+  m_impl->roots.insert(path);
   m_impl->AddFolder(path, false);
 }
 

@@ -7,7 +7,8 @@
 namespace Common
 {
 /// Tells a derived class what changes below watched folders, linked folders included, on a thread
-/// of its own. Paths are the watched folder's text plus the relative path. A derived class calls
+/// of its own. Paths are the watched folder's text plus the relative path. Links are followed by
+/// the rule of `MayEnterFolder`, and a folder is known by 16 paths at most. A derived class calls
 /// `StopWatching` in its destructor, before its own members go.
 class FilesystemWatcher
 {

@@ -1,19 +1,61 @@
 #include "Common/Json.h"
 
 #include <exception>
-
-#include "Common/FileUtil.h"
+#include <filesystem>
+#include <fstream>
 
 namespace Common
 {
+namespace
+{
+constexpr std::uintmax_t MAX_FILE_SIZE = 64 << 20;
+constexpr int MAX_LEVELS = 100;
+
+/// These files come from strangers: a pipe would never answer, and a device never end.
+std::optional<std::string> ReadRegularFile(const std::string& path)
+{
+  std::error_code not_regular;
+  const std::uintmax_t size = std::filesystem::file_size(path, not_regular);
+  if (not_regular || size > MAX_FILE_SIZE)
+    return std::nullopt;
+  std::string contents(size, '\0');
+  if (!std::ifstream(path, std::ios::binary).read(contents.data(), std::streamsize(size)))
+    return std::nullopt;
+  return contents;
+}
+
+/// The parser recurses for each level, and limits only those of arrays.
+bool IsNestedTooDeeply(std::string_view text)
+{
+  int level = 0;
+  bool in_string = false;
+  for (std::size_t i = 0; i < text.size() && level <= MAX_LEVELS; ++i)
+  {
+    const char c = text[i];
+    if (c == '"')
+      in_string = !in_string;
+    else if (in_string)
+      i += c == '\\';
+    else
+      level += (c == '[' || c == '{') - (c == ']' || c == '}');
+  }
+  return level > MAX_LEVELS;
+}
+}  // namespace
+
 bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error)
 {
-  std::string contents;
-  if (!FileUtil::LoadFileContents(path, &contents))
+  const std::optional<std::string> contents = ReadRegularFile(path);
+  if (!contents)
     return false;
+  if (IsNestedTooDeeply(*contents))
+  {
+    *error = "nested too deeply";
+    return false;
+  }
   try
   {
-    *error = picojson::parse(*value, contents);
+    *error = picojson::parse(*value, *contents);
   }
   catch (const std::exception&)
   {

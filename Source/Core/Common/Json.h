@@ -7,7 +7,8 @@
 
 namespace Common
 {
-/// False when the file can't be read (`error` is left as it was) or isn't one JSON value.
+/// False when the file can't be read (`error` is left as it was) or isn't one JSON value of
+/// at most 100 levels. Only regular files of at most 64 MiB are read.
 bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error);
 
 /// The value of `key` if it is a string.

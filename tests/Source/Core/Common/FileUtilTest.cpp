@@ -31,6 +31,8 @@ TEST(FileSearch, FollowsLinksAndVisitsEachFolderOnce)
   fs::create_directory_symlink(elsewhere / "linked", folder / "a/1-again");
   fs::create_directory_symlink(folder.Path(), elsewhere / "linked/cycle");
   fs::create_directory_symlink(folder / "a", folder / "0-short-cut");
+  fs::create_directory_symlink(elsewhere.Path(), elsewhere / "linked/up");
+  elsewhere.Write("beside-the-link.txt", "");
   fs::create_symlink(elsewhere / "file", folder / "z.txt");
   fs::create_symlink(elsewhere / "gone", folder / "broken.txt");
 
@@ -40,6 +42,10 @@ TEST(FileSearch, FollowsLinksAndVisitsEachFolderOnce)
       ElementsAre(root + "/0-link/c.txt", root + "/a/A.TXT", root + "/b.txt", root + "/z.txt"));
   EXPECT_THAT(Common::DoFileSearch({root + "/"}, {".txt", ".png"}, false),
               ElementsAre(root + "/b.txt", root + "/z.txt"));
+
+  // A link to what holds the start of the search is not followed either.
+  EXPECT_THAT(Common::DoFileSearch({root + "/a"}, {".txt"}, true),
+              ElementsAre(root + "/a/1-again/c.txt", root + "/a/A.TXT"));
 }
 
 TEST(ReplaceFile, KeepsLinksAndMode)

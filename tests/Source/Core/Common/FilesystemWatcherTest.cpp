@@ -135,3 +135,35 @@ TEST(FilesystemWatcher, FollowsNewMovedAndLinkedFolders)
   std::ofstream(elsewhere / "gone/deep/file") << "5";
   EXPECT_THAT(recorder.TakeUntilNow(root), Not(Contains("changed " + root + "/moved/deep/file")));
 }
+
+TEST(FilesystemWatcher, IsNotLedAstrayByLinks)
+{
+  namespace fs = std::filesystem;
+  const TemporaryFolder folder;
+  const std::string root = folder / "watched";
+  const std::string outside = folder.Write("outside", "1");
+  // Two links from each folder to the next: 256 paths lead to the last.
+  const std::string file = folder.Write("chain/8/file", "1");
+  for (int i = 0; i < 8; ++i)
+  {
+    const std::string from = i == 0 ? root + "/mod" : folder / ("chain/" + std::to_string(i));
+    fs::create_directories(from);
+    for (const char* name : {"/a", "/b"})
+      fs::create_directory_symlink(folder / ("chain/" + std::to_string(i + 1)), from + name);
+  }
+  fs::create_directory_symlink(folder.Path(), root + "/up");
+  Recorder recorder;
+  recorder.Watch(root);
+  fs::create_directory_symlink(folder.Path(), root + "/up-later");
+  recorder.TakeUntilNow(root);
+
+  std::ofstream(outside) << "2";
+  EXPECT_THAT(recorder.TakeUntilNow(root), IsEmpty());
+  std::ofstream(file) << "2";
+  EXPECT_EQ(recorder.TakeUntilNow(root).size(), 16u);
+
+  fs::rename(root + "/mod", root + "/moved");
+  recorder.TakeUntilNow(root);
+  std::ofstream(file) << "3";
+  EXPECT_EQ(recorder.TakeUntilNow(root).size(), 16u);
+}

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <gmock/gmock.h>
 
 #include "Common/FileUtil.h"
@@ -96,13 +98,27 @@ TEST(IniDocument, GetFallsBackToTheDefault)
 TEST(Json, ReportsWhatTheParserCannotRead)
 {
   const TemporaryFolder folder;
+  const auto nest = [](std::size_t levels)
+  {
+    std::string text;
+    for (std::size_t i = 0; i < levels; ++i)
+      text += R"({"a":)";
+    return text + "1" + std::string(levels, '}');
+  };
   const struct
   {
     std::string text;
     bool good;
   } cases[] = {
-      {R"({"name": "x", "size": 1.5})", true}, {"{", false}, {"", false}, {"[1e999]", false},
+      {R"({"name": "x", "size": 1.5})", true},
+      {"{", false},
+      {"", false},
+      {"[1e999]", false},
       {std::string(1'000'000, '['), false},
+      {nest(100), true},
+      {nest(101), false},
+      {nest(100'000), false},
+      {R"(["\"", ")" + std::string(200, '{') + R"("])", true},
   };
   for (const auto& c : cases)
   {
@@ -114,7 +130,11 @@ TEST(Json, ReportsWhatTheParserCannotRead)
 
   picojson::value value;
   std::string error = "as it was";
-  EXPECT_FALSE(Common::ParseJsonFile(folder / "missing", &value, &error));
+  std::filesystem::create_symlink("/dev/zero", folder / "endless");
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  std::filesystem::resize_file(folder.Write("huge", "{}"), (64 << 20) + 1);
+  for (const char* name : {"missing", "huge", "pipe", "endless"})
+    EXPECT_FALSE(Common::ParseJsonFile(folder / name, &value, &error)) << name;
   EXPECT_EQ(error, "as it was");
 
   ASSERT_TRUE(Common::ParseJsonFile(folder.Write("a.json", cases[0].text), &value, &error));
