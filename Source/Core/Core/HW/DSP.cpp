@@ -1,7 +1,7 @@
 #include "Core/HW/DSP.h"
 
 #include "Core/CoreTiming.h"
-#include "Core/HW/DSPEmulator.h"
+#include "Core/HW/DSPLLE/LowLevelDSP.h"
 #include "Core/HW/Memmap.h"
 #include "Core/HW/ProcessorInterface.h"
 #include "Core/System.h"
@@ -15,6 +15,7 @@ DSPManager::~DSPManager() = default;
 void DSPManager::Init()
 {
   m_auxiliary_ram.assign(AUXILIARY_RAM_SIZE, 0);
+  m_dsp_emulator = std::make_unique<LowLevelDSP>(m_system);
   m_interrupt_event =
       m_system.GetCoreTiming().RegisterEvent("DSPInterrupt",
                                              [](Core::System& system, u64, s64) {
@@ -25,6 +26,7 @@ void DSPManager::Init()
 
 void DSPManager::Shutdown()
 {
+  m_dsp_emulator.reset();
   m_interrupt_event = nullptr;
   m_auxiliary_ram = {};
 }

@@ -27,7 +27,7 @@ public:
   explicit DSPManager(Core::System& system);
   ~DSPManager();
 
-  /// Allocates the auxiliary RAM and registers the interrupt's event.
+  /// Makes the emulator and the auxiliary RAM, and registers the interrupt's event.
   void Init();
   void Shutdown();
 
@@ -38,7 +38,7 @@ public:
   u8* GetAuxiliaryRAM() { return m_auxiliary_ram.empty() ? nullptr : m_auxiliary_ram.data(); }
   u8 ReadAuxiliaryByte(u32 address) const;
 
-  /// Null without one.
+  /// A `LowLevelDSP`; null until `Init`.
   DSPEmulator* GetDSPEmulator() const { return m_dsp_emulator.get(); }
 
 private:
