@@ -1,28 +1,14 @@
 #include "Common/Json.h"
 
 #include <exception>
-#include <filesystem>
-#include <fstream>
+
+#include "Common/RegularFile.h"
 
 namespace Common
 {
 namespace
 {
-constexpr std::uintmax_t MAX_FILE_SIZE = 64 << 20;
 constexpr int MAX_LEVELS = 100;
-
-/// These files come from strangers: a pipe would never answer, and a device never end.
-std::optional<std::string> ReadRegularFile(const std::string& path)
-{
-  std::error_code not_regular;
-  const std::uintmax_t size = std::filesystem::file_size(path, not_regular);
-  if (not_regular || size > MAX_FILE_SIZE)
-    return std::nullopt;
-  std::string contents(size, '\0');
-  if (!std::ifstream(path, std::ios::binary).read(contents.data(), std::streamsize(size)))
-    return std::nullopt;
-  return contents;
-}
 
 /// The parser recurses for each level, and limits only those of arrays.
 bool IsNestedTooDeeply(std::string_view text)
@@ -45,7 +31,8 @@ bool IsNestedTooDeeply(std::string_view text)
 
 bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error)
 {
-  const std::optional<std::string> contents = ReadRegularFile(path);
+  const std::optional<std::string> contents =
+      FileUtil::ReadRegularFile(path, FileUtil::MAX_TEXT_FILE_SIZE);
   if (!contents)
     return false;
   if (IsNestedTooDeeply(*contents))

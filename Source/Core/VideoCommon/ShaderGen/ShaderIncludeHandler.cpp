@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "Common/FileUtil.h"
+#include "Common/RegularFile.h"
 #include "Common/Text.h"
 
 namespace
@@ -89,16 +89,17 @@ auto ShaderIncludeHandler::Load(const std::string& path) -> IncludeResult*
 {
   std::error_code error;
   const fs::path real_file = fs::canonical(path, error);
-  if (error || !fs::is_regular_file(real_file, error))
+  if (error)
     return nullptr;
   if (!LiesBelow(real_file, m_local_directory) && !LiesBelow(real_file, m_system_directory))
     return nullptr;
 
-  std::string text;
-  if (!FileUtil::LoadFileContents(real_file.string(), &text))
+  std::optional<std::string> text =
+      FileUtil::ReadRegularFile(real_file.string(), FileUtil::MAX_TEXT_FILE_SIZE);
+  if (!text)
     return nullptr;
 
-  auto loaded = std::make_unique<LoadedInclude>(path, std::move(text));
+  auto loaded = std::make_unique<LoadedInclude>(path, std::move(*text));
   IncludeResult* const result = &loaded->result;
   m_loaded_includes.emplace(result, std::move(loaded));
   return result;

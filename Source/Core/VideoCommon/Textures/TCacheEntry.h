@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <optional>
@@ -12,6 +13,7 @@
 
 class AbstractFramebuffer;
 class AbstractStagingTexture;
+struct HiresTextureHandle;
 
 /// What the host holds for an image in guest memory: a decoded texture, or an EFB copy.
 ///
@@ -76,6 +78,10 @@ struct TCacheEntry
   u32 native_height = 0;
   u32 native_levels = 0;
   s32 frame_count = 0;  // the frame of its last use; 0 for the one that runs
+
+  /// Of a texture that a pack replaces, also while it still shows the game's own texels.
+  std::shared_ptr<HiresTextureHandle> custom_handle;
+  std::chrono::steady_clock::time_point custom_load_time{};  // of the data that it was made of
 
   std::optional<HashIndex::iterator> hash_position;
   /// Links copies and the textures that they have been put into, both ways.

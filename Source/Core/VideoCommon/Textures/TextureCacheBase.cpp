@@ -13,6 +13,7 @@
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Textures/EFBCopy.h"
+#include "VideoCommon/Textures/HiresTextures.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
 #include "VideoCommon/VideoEvents.h"
@@ -105,6 +106,7 @@ bool TextureCacheBase::CreateUtilityTextures()
 void TextureCacheBase::Shutdown()
 {
   m_pending_efb_copies.clear();
+  HiresTextures::Shutdown();
   InvalidateAll();
 }
 
@@ -125,6 +127,8 @@ bool TextureCacheBase::UpdateRecordedSettings()
       .graphics_mods = settings.graphics_mods_enabled,
   };
   TexDecoder_SetOverlayOptions(now.format_overlay, now.format_overlay_centred);
+  if (now.custom_textures)
+    HiresTextures::Register();
   return std::exchange(m_recorded_settings, now) != now;
 }
 
@@ -174,7 +178,8 @@ std::optional<TextureCacheBase::HostTexture> TextureCacheBase::AllocateTexture(
   // An upload into a texture that this frame's draws still read would have to wait for them.
   const auto [first, last] = m_texture_pool.equal_range(config);
   const auto pooled =
-      std::find_if(first, last, [&](const auto& element)
+      std::find_if(first, last,
+                   [&](const auto& element)
                    { return config.IsRenderTarget() || element.second.frame_count != 0; });
   if (pooled != last)
     return std::move(m_texture_pool.extract(pooled).mapped().host);
@@ -253,8 +258,8 @@ void TextureCacheBase::RemoveFromHashIndex(TCacheEntry& entry)
 TextureCacheBase::AddressIndex::iterator TextureCacheBase::FindPosition(const TCacheEntry& entry)
 {
   const auto [first, last] = m_entries_by_address.equal_range(entry.addr);
-  const auto found = std::find_if(first, last, [&](const auto& element)
-                                  { return element.second.get() == &entry; });
+  const auto found = std::find_if(
+      first, last, [&](const auto& element) { return element.second.get() == &entry; });
   return found == last ? m_entries_by_address.end() : found;
 }
 

@@ -22,6 +22,10 @@ namespace Common
 {
 class HookBase;
 }
+namespace VideoCommon
+{
+struct CustomTextureData;
+}
 struct EFBCopy;
 
 struct TextureConfigHash
@@ -156,6 +160,13 @@ private:
   Entry DecodeLevels(const TextureInfo& info);
   bool DecodeOnGPU(TCacheEntry& entry, const TextureInfo& info, const TextureInfo::MipLevel& level);
   Entry DecodeXFB(const GuestRows& rows);
+
+  // Texture packs: TextureCacheReplacements.cpp
+  static bool HasNewerReplacement(const TCacheEntry& entry);
+  /// With the game's own texels where the replacement is not loaded yet, or can't be used.
+  Entry CreateReplacedEntry(const TextureInfo& info, std::shared_ptr<HiresTextureHandle> handle);
+  Entry UploadReplacement(const HiresTextureHandle& handle,
+                          const VideoCommon::CustomTextureData& data);
 
   // Copies inside larger textures: TextureCachePartialUpdates.cpp
   Entry ApplyPartialTextureUpdates(const Entry& entry, const u8* palette,

@@ -7,6 +7,7 @@
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/ShaderGen/Utility/DecodingShaders.h"
 #include "VideoCommon/Textures/ArbitraryMipmaps.h"
+#include "VideoCommon/Textures/HiresTextures.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 #include "VideoCommon/VideoSettings.h"
@@ -86,10 +87,12 @@ MipLevel DecodeOnCPU(AbstractTexture& texture, const TextureInfo& info, const En
 TextureCacheBase::Entry TextureCacheBase::CreateEntryFromMemory(const TextureInfo& info,
                                                                 const Lookup& lookup)
 {
-  const Entry entry = DecodeLevels(info);
+  const std::shared_ptr<HiresTextureHandle> replacement =
+      g_active_video_settings.hires_textures ? HiresTextures::Lookup(info) : nullptr;
+  const Entry entry = replacement ? CreateReplacedEntry(info, replacement) : DecodeLevels(info);
   if (!entry)
     return nullptr;
-  if (g_active_video_settings.dump_textures)
+  if (g_active_video_settings.dump_textures && !replacement)
     DumpLevels(*entry, info);
 
   entry->addr = info.GetAddress();
@@ -152,12 +155,11 @@ bool TextureCacheBase::DecodeOnGPU(TCacheEntry& entry, const TextureInfo& info,
   uniforms.u_src_size = {level.expanded_width, level.expanded_height};
   uniforms.u_src_row_stride = row_stride / GetTexelBufferElementSize(element);
   const bool uploaded =
-      has_palette ?
-          g_vertex_manager->UploadTexelBufferWithPalette(
-              level.data, level.size, element, uniforms.u_src_offset, info.GetPalette(),
-              decoder->palette_bytes, TexelBufferFormat::R16, uniforms.u_palette_offset) :
-          g_vertex_manager->UploadTexelBuffer(level.data, level.size, element,
-                                              uniforms.u_src_offset);
+      has_palette ? g_vertex_manager->UploadTexelBufferWithPalette(
+                        level.data, level.size, element, uniforms.u_src_offset, info.GetPalette(),
+                        decoder->palette_bytes, TexelBufferFormat::R16, uniforms.u_palette_offset)
+                  : g_vertex_manager->UploadTexelBuffer(level.data, level.size, element,
+                                                        uniforms.u_src_offset);
   if (!uploaded)
     return false;
   g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
@@ -180,7 +182,8 @@ TextureCacheBase::Entry TextureCacheBase::GetXFBTexture(u32 address, u32 width, 
 {
   // Two pixels share their colour, so an XFB has whole pairs.
   const GuestRows rows{ToPhysicalAddress(address), width * 2, height, stride};
-  const auto is_side = [](u32 side) { return side != 0 && side <= g_backend_info.max_texture_size; };
+  const auto is_side = [](u32 side)
+  { return side != 0 && side <= g_backend_info.max_texture_size; };
   if (!is_side(width) || !is_side(height) || width % 2 != 0 || !rows.Find())
   {
     LogError(LogType::Video, "Can't show an XFB of {}x{} at {:#010x} with a stride of {}", width,

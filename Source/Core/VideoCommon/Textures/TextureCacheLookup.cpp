@@ -47,7 +47,11 @@ bool IsReplaceable(const TCacheEntry& entry, const TextureInfo& info, u64 base_h
 
 TCacheEntry* TextureCacheBase::Load(u32 unit)
 {
-  return LoadUnit(unit, false);
+  TCacheEntry* const entry = LoadUnit(unit, false);
+  if (!entry || !HasNewerReplacement(*entry))
+    return entry;
+  InvalidateEntry(FindPosition(*entry));
+  return LoadUnit(unit, true);
 }
 
 TCacheEntry* TextureCacheBase::LoadUnit(u32 unit, bool force)
@@ -122,7 +126,8 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
   if (info.IsFromTmem() && info.GetFormat() == TextureFormat::RGBA8)
     lookup.full_hash ^= Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
 
-  const bool has_read_all = hash_samples == 0 || std::max(size, palette_size) <= u64(hash_samples) * 8;
+  const bool has_read_all =
+      hash_samples == 0 || std::max(size, palette_size) <= u64(hash_samples) * 8;
   lookup.hash_suffices = has_read_all && !HasPendingCopyIn(info.GetAddress(), size);
   return lookup;
 }

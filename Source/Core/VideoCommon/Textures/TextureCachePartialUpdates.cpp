@@ -60,8 +60,9 @@ TextureCacheBase::Entry TextureCacheBase::ApplyPartialTextureUpdates(const Entry
     return entry;
   if (target.IsLocked())
   {
-    Common::ShowWarning(LogType::Alert,
-                        "TextureCache: PartialTextureUpdates of locked textures is not implemented");
+    Common::ShowWarning(
+        LogType::Alert,
+        "TextureCache: PartialTextureUpdates of locked textures is not implemented");
     return nullptr;
   }
 
@@ -99,8 +100,8 @@ void TextureCacheBase::ApplyCopy(TCacheEntry& target, TCacheEntry& copy, const u
   else if (is_compatible || AreFormatsReinterpretable(target.format, copy.format))
   {
     // The conversion serves this once. The copy itself stays for its other readers.
-    if (const Entry converted = is_compatible ? ApplyPalette(copy, palette, palette_format) :
-                                                ReinterpretEntry(copy, target.format))
+    if (const Entry converted = is_compatible ? ApplyPalette(copy, palette, palette_format)
+                                              : ReinterpretEntry(copy, target.format))
     {
       pasted = PasteCopy(target, *converted);
       InvalidateEntry(FindPosition(*converted));
@@ -133,6 +134,9 @@ bool TextureCacheBase::PasteCopy(TCacheEntry& target, TCacheEntry& copy)
     destination = efb.ScaleEFBRectangle(destination);
   }
   if (!Holds(copy, source) || !Holds(target, destination))
+    return false;
+  // A replacement may be compressed.
+  if (target.texture->GetFormat() != copy.texture->GetFormat())
     return false;
 
   const u32 layers = std::min(target.texture->GetLayers(), copy.texture->GetLayers());
