@@ -257,6 +257,15 @@ static std::string Convert(std::string_view text, const char* from, const char* 
   return result;
 }
 
+std::u16string UTF8ToWString(std::string_view text)
+{
+  const std::string bytes = Convert(text, "UTF-8", "UTF-16LE", "\xFD\xFF",
+                                    [](std::string_view) { return std::size_t(1); });
+  std::u16string result(bytes.size() / sizeof(char16_t), u'\0');
+  bytes.copy(reinterpret_cast<char*>(result.data()), bytes.size());
+  return result;
+}
+
 std::string ShiftJISToUTF8(std::string_view text)
 {
   return Convert(text, "CP932", "UTF-8", "\uFFFD", [](std::string_view) { return std::size_t(1); });

@@ -57,6 +57,8 @@ std::string FormatSize(u64 bytes, int decimals = 2);
 
 /// Surrogate pairs are joined, lone ones become U+FFFD.
 std::string EncodeUTF16ToUTF8(std::u16string_view text);
+/// To UTF-16. What is not UTF-8 becomes U+FFFD.
+std::u16string UTF8ToWString(std::string_view text);
 
 /// A path's native text is UTF-8 on this system.
 inline std::string PathToUTF8(std::string path)

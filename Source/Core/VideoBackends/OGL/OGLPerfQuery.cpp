@@ -66,11 +66,6 @@ private:
     PerfQueryGroup group{};
   };
 
-  static bool IsCounted(PerfQueryGroup group)
-  {
-    return group == PerfQueryGroup::EarlyDepth || group == PerfQueryGroup::LateDepth;
-  }
-
   void TakeOldest()
   {
     const Entry& entry = m_ring[m_read_pos];

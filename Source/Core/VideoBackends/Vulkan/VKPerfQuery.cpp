@@ -7,28 +7,9 @@
 #include "VideoBackends/Vulkan/StateTracker.h"
 #include "VideoBackends/Vulkan/VKGfx.h"
 #include "VideoBackends/Vulkan/VulkanContext.h"
-#include "VideoCommon/EFB/FramebufferManager.h"
-#include "VideoCommon/Gfx/AbstractTexture.h"
-#include "VideoCommon/Registers/EFBSize.h"
-#include "VideoCommon/VideoSettings.h"
 
 namespace Vulkan
 {
-namespace
-{
-bool IsCounted(PerfQueryGroup group)
-{
-  return group == PerfQueryGroup::EarlyDepth || group == PerfQueryGroup::LateDepth;
-}
-
-u32 ToEmulatedPixels(u64 samples)
-{
-  const u64 scaled = samples * EFB_WIDTH / g_framebuffer_manager->GetEFBWidth() * EFB_HEIGHT /
-                     g_framebuffer_manager->GetEFBHeight();
-  return u32(scaled / std::max(g_active_video_settings.multisamples, 1u));
-}
-}  // namespace
-
 bool VKPerfQuery::Initialize()
 {
   if (!CreateQueryPool())

@@ -1,5 +1,11 @@
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 
+#include <algorithm>
+
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Registers/EFBSize.h"
+#include "VideoCommon/VideoSettings.h"
+
 void PerfQueryBase::ResetQuery()
 {
   m_query_count = 0;
@@ -25,4 +31,11 @@ u32 PerfQueryBase::GetQueryResult(PerfQueryType type)
       return m_results[PerfQueryGroup::CopyClocks] / 4;
   }
   return 0;
+}
+
+u32 PerfQueryBase::ToEmulatedPixels(u64 samples)
+{
+  const u64 scaled = samples * EFB_WIDTH / g_framebuffer_manager->GetEFBWidth() * EFB_HEIGHT /
+                     g_framebuffer_manager->GetEFBHeight();
+  return u32(scaled / std::max(g_active_video_settings.multisamples, 1u));
 }

@@ -43,6 +43,14 @@ public:
   virtual bool IsFlushed() const { return m_query_count == 0; }
 
 protected:
+  /// Whether the host's occlusion queries serve the group.
+  static bool IsCounted(PerfQueryGroup group)
+  {
+    return group == PerfQueryGroup::EarlyDepth || group == PerfQueryGroup::LateDepth;
+  }
+  /// From samples of the host's EFB.
+  static u32 ToEmulatedPixels(u64 samples);
+
   std::atomic<u32> m_query_count = 0;  // outstanding
   Common::EnumMap<std::atomic<u32>, PerfQueryGroup::CopyClocks> m_results;
 };
