@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
-#include "Core/System.h"
-#include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/VideoSettings.h"
@@ -67,7 +65,6 @@ void BoundingBox::SetActive(bool active)
 {
   g_vertex_manager->Flush();
   m_active = active;
-  Core::System::GetInstance().GetPixelShaderManager().destination_alpha_changed = true;
 }
 
 void BoundingBox::ReadBack()

@@ -1,3 +1,4 @@
+#include "Common/CPUInfo.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/Config/MainSettings.h"
 #include "VideoBackends/StartVideo.h"
@@ -137,4 +138,35 @@ TEST(VideoSettings, HaveTheDefaultsOfTheirKeys)
     EXPECT_EQ(g_active_video_settings.effective_vsync, speed == 1);
   }
   EXPECT_EQ(g_active_video_settings.missing_color_value, 0xF0E0D0C0);
+}
+
+TEST(VideoSettings, ChooseHowManyThreadsCompileShaders)
+{
+  const int cores = int(cpu_info.hardware_threads);
+  const int beside_the_game = std::clamp(cores - 3, 1, 4), before_the_game = std::max(cores - 2, 1);
+  struct
+  {
+    const char* name;
+    bool in_background, waits, has_bug;
+    int chosen, compilers, precompilers;
+  } const cases[] = {
+      {"a backend without workers", false, true, false, 5, 0, 0},
+      {"automatic", true, false, false, -1, beside_the_game, beside_the_game},
+      {"automatic, before the start", true, true, false, -1, beside_the_game, before_the_game},
+      {"a driver that wants one", true, true, true, -1, beside_the_game, 1},
+      {"none, whatever the driver", true, true, true, 0, 0, 0},
+  };
+  constexpr auto BUG = DriverBugTable::Bug::BrokenParallelPrecompiling;
+  for (const auto& c : cases)
+  {
+    g_backend_info.supports_background_compiling = c.in_background;
+    DriverBugTable::Force(BUG, c.has_bug);
+    VideoSettings settings;
+    settings.wait_for_shaders_before_starting = c.waits;
+    settings.shader_compiler_threads = settings.shader_precompiler_threads = c.chosen;
+    EXPECT_EQ(settings.GetShaderCompilerThreads(), c.compilers) << c.name;
+    EXPECT_EQ(settings.GetShaderPrecompilerThreads(), c.precompilers) << c.name;
+  }
+  DriverBugTable::Force(BUG, std::nullopt);
+  g_backend_info = {};
 }

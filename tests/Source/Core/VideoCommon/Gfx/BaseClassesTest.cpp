@@ -77,6 +77,22 @@ TEST_F(GfxBases, RefuseAttachmentsThatDoNotFit)
   EXPECT_FALSE(g_gfx->CreateFramebuffer(nullptr, nullptr));
 }
 
+TEST_F(GfxBases, CountTheBytesOfARow)
+{
+  using enum AbstractTextureFormat;
+  struct
+  {
+    AbstractTextureFormat format;
+    u32 texels, bytes;
+  } const cases[] = {
+      {RGBA8, 5, 20}, {R16, 5, 10},  {D32F_S8, 5, 40},  {DXT1, 7, 8},
+      {DXT1, 8, 16},  {BPTC, 2, 16}, {Undefined, 5, 0},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(AbstractTexture::GetStrideForFormat(c.format, c.texels), c.bytes) << u32(c.format);
+  EXPECT_EQ(video.TakeAlerts(), "Unhandled texture format.\n");
+}
+
 TEST_F(GfxBases, ReachNoTexelOutsideAStagingTexture)
 {
   const auto staging =
