@@ -83,7 +83,7 @@ void BringUp(System& system, const MachineOptions& options, CPUCoreBase& core)
   system.GetTimerUnit().Init();
   system.GetProcessorInterface().Init();
   system.GetGPFifo().Init();
-  system.GetDSP().Init();
+  system.GetDSP().Init(options.dsp_recompiler);
   InitProcessor(system);
   core.Init();
 }

@@ -23,6 +23,9 @@ struct MachineOptions
   std::function<void(JitOptions&)> adjust_recompiler = nullptr;
   /// Executes guest code in the place of either; it must outlive the machine.
   CPUCoreBase* cpu_core = nullptr;
+
+  /// The code of the audio DSP is recompiled, not interpreted.
+  bool dsp_recompiler = false;
 };
 
 /// Brings a machine up, with its memory zeroed and its CPU stepping, so that the caller can load a

@@ -6,6 +6,7 @@
 #include "Common/Memory.h"
 #include "Core/DSP/Accelerator.h"
 #include "Core/DSP/Interpreter/DSPInterpreter.h"
+#include "Core/DSP/Jit/DSPJitEmitter.h"
 #include "Core/HW/DSPLLE/DSPSymbols.h"
 
 namespace DSP
@@ -61,6 +62,9 @@ void DSPCore::Reset()
 
 void DSPCore::Run(u32 cycles)
 {
-  interpreter->Run(cycles);
+  if (jit)
+    jit->Run(cycles);
+  else
+    interpreter->Run(cycles);
 }
 }  // namespace DSP

@@ -17,6 +17,7 @@ namespace DSP
 class Accelerator;
 class DSPCore;
 class DSPInterpreter;
+class DSPJitEmitter;
 class DSPSymbols;
 class HwAccessObserver;
 
@@ -85,6 +86,7 @@ public:
 
   CoreState g_dsp{*this};
   CodeFlags code_flags{};
+  std::unique_ptr<DSPJitEmitter> jit;  // null when the interpreter runs all
   HwAccessObserver* observer;
   const std::unique_ptr<DSPInterpreter> interpreter;
   const std::unique_ptr<DSPSymbols> symbols;

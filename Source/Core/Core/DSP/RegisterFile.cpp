@@ -4,7 +4,7 @@ namespace DSP
 {
 namespace
 {
-/// Where a register is stored.
+/// Where a register is stored that is no stack.
 u16& Field(RegisterFile& r, u32 number)
 {
   const u32 n = number & 1;
@@ -28,8 +28,7 @@ u16& Field(RegisterFile& r, u32 number)
     case REG_PROD_L:                return r.prod.l;
     case REG_PROD_M1:               return r.prod.m1;
     case REG_PROD_H:                return r.prod.h;
-    case REG_PROD_M2:               return r.prod.m2;
-    default:                        return r.st[number - REG_ST0];
+    default:                        return r.prod.m2;
   }
   // clang-format on
 }

@@ -12,10 +12,10 @@ DSPManager::DSPManager(Core::System& system) : m_system(system) {}
 
 DSPManager::~DSPManager() = default;
 
-void DSPManager::Init()
+void DSPManager::Init(bool recompiler)
 {
   m_auxiliary_ram.assign(AUXILIARY_RAM_SIZE, 0);
-  m_dsp_emulator = std::make_unique<LowLevelDSP>(m_system);
+  m_dsp_emulator = std::make_unique<LowLevelDSP>(m_system, recompiler);
   m_interrupt_event =
       m_system.GetCoreTiming().RegisterEvent("DSPInterrupt",
                                              [](Core::System& system, u64, s64) {

@@ -28,7 +28,7 @@ public:
   ~DSPManager();
 
   /// Makes the emulator and the auxiliary RAM, and registers the interrupt's event.
-  void Init();
+  void Init(bool recompiler);
   void Shutdown();
 
   /// Any thread.

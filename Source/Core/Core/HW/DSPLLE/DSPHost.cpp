@@ -5,6 +5,7 @@
 #include "Core/Config/MainSettings.h"
 #include "Core/DSP/DSPCodeUtil.h"
 #include "Core/DSP/DSPCore.h"
+#include "Core/DSP/Jit/DSPJitEmitter.h"
 #include "Core/HW/DSP.h"
 #include "Core/HW/DSPLLE/DSPSymbols.h"
 #include "Core/HW/Memmap.h"
@@ -36,6 +37,8 @@ void NotifyCodeChanged(DSPCore& core)
   core.symbols->ClearSymbols();
   core.symbols->BuildSymbols(core.g_dsp, 0, IRAM_SIZE);
   core.symbols->BuildSymbols(core.g_dsp, IROM_START, IROM_START + IROM_SIZE);
+  if (core.jit)
+    core.jit->InvalidateCode();
   DSPAnalyzer::AnalyzeCode(core.code_flags, core.g_dsp);
 }
 }  // namespace DSP::DSPHost

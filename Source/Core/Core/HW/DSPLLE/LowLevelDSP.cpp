@@ -5,6 +5,7 @@
 #include "Core/DSP/Accelerator.h"
 #include "Core/DSP/DSPHWInterface.h"
 #include "Core/DSP/Dma.h"
+#include "Core/DSP/Jit/DSPJitEmitter.h"
 #include "Core/HW/DSP.h"
 #include "Core/HW/DSPLLE/DSPHost.h"
 #include "Core/System.h"
@@ -46,10 +47,12 @@ private:
 };
 }  // namespace
 
-LowLevelDSP::LowLevelDSP(Core::System& system) : m_core(system, s_silent_observer)
+LowLevelDSP::LowLevelDSP(Core::System& system, bool recompiler) : m_core(system, s_silent_observer)
 {
   m_core.g_dsp.accelerator =
       std::make_unique<AuxiliaryRAMAccelerator>(m_core.g_dsp, system.GetDSP());
+  if (recompiler)
+    m_core.jit = std::make_unique<DSPJitEmitter>(m_core);
 }
 
 void LowLevelDSP::Reset()

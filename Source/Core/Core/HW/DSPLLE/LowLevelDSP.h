@@ -15,7 +15,7 @@ class LowLevelDSP final : public DSPEmulator
 {
 public:
   /// As after `Reset`, with ROMs of zeros. Throws `std::bad_alloc` when the host has no pages.
-  explicit LowLevelDSP(Core::System& system);
+  LowLevelDSP(Core::System& system, bool recompiler);
 
   void Pause() override {}
   void Resume() override {}

@@ -64,7 +64,7 @@ TEST_P(EveryDSPEngineInTurn, AnswersMailAndInterruptsTheCPU)
 {
   for (const u32 cycles_at_a_time : {100000, 1})
   {
-    TestDSP t;
+    TestDSP t({.dsp_recompiler = GetParam()});
     t.WriteMainRAM(0x2000, std::to_array<u16>(
                                {0x1111, 0x2222, 0x3333, 0x4444, 0x5555, 0x6666, 0x7777, 0x8888}));
     t.Load(MAIL_PROGRAM);

@@ -13,8 +13,8 @@ static std::string EngineName(const testing::TestParamInfo<bool>& info)
 {
   return info.param ? "Recompiler" : "Interpreter";
 }
-INSTANTIATE_TEST_SUITE_P(, EveryDSPEngine, testing::Values(false), EngineName);
-INSTANTIATE_TEST_SUITE_P(, EveryDSPEngineInTurn, testing::Values(false), EngineName);
+INSTANTIATE_TEST_SUITE_P(, EveryDSPEngine, testing::Bool(), EngineName);
+INSTANTIATE_TEST_SUITE_P(, EveryDSPEngineInTurn, testing::Bool(), EngineName);
 
 TestDSP::TestDSP(const Core::MachineOptions& options)
     : TestMachine(options), dsp(static_cast<DSP::LowLevelDSP&>(*system.GetDSP().GetDSPEmulator()))

@@ -55,7 +55,7 @@ private:
 class EveryDSPEngine : public testing::TestWithParam<bool>, public TestDSP
 {
 protected:
-  EveryDSPEngine() : TestDSP() {}
+  EveryDSPEngine() : TestDSP({.dsp_recompiler = GetParam()}) {}
 };
 
 /// The same for a test that starts machines of its own.
