@@ -4,6 +4,9 @@
 
 #include <cstdlib>
 
+#include "video/Direct3DRig.h"
+#include "video/direct3d/Layer.h"
+
 #include "VideoCommon/VideoBackendBase.h"
 #include "video/DisguisedGL.h"
 
@@ -69,6 +72,28 @@ std::unique_ptr<VideoBackendBase> MakeES32()
 {
   return MakeDisguisedGLBackend({.es = true});
 }
+
+constexpr Renderer Direct3DRow(const char* label, const char* backend_name, void (*prepare)())
+{
+  return {.label = label,
+          .backend_name = backend_name,
+          .prepare = prepare,
+          .open_window = OpenPlatformWindow,
+          .draws_pixels = false};
+}
+
+void PrepareFeatureLevel10()
+{
+  InstallDirect3D();
+  Direct3DLayer::GetSettings().feature_level = D3D_FEATURE_LEVEL_10_0;
+  Direct3DLayer::GetSettings().has_device1 = false;
+}
+
+void PreparePromptFences()
+{
+  InstallDirect3D();
+  Direct3DLayer::GetSettings().prompt_fences = true;
+}
 }  // namespace
 
 constexpr Renderer SOFTWARE{
@@ -87,6 +112,10 @@ constexpr Renderer OPENGL_ES{.label = "OpenGLES",
                              .needs_window = true,
                              .counts_pixels = false,
                              .make_backend = MakeES32};
+constexpr Renderer DIRECT3D_11 = Direct3DRow("D3D11", "D3D", InstallDirect3D);
+constexpr Renderer DIRECT3D_11_LEVEL_10 = Direct3DRow("D3D11Level10", "D3D", PrepareFeatureLevel10);
+constexpr Renderer DIRECT3D_12 = Direct3DRow("D3D12", "D3D12", InstallDirect3D);
+constexpr Renderer DIRECT3D_12_PROMPT = Direct3DRow("D3D12Prompt", "D3D12", PreparePromptFences);
 
 std::vector<Renderer> HardwareRenderers()
 {

@@ -38,6 +38,11 @@ extern const Renderer VULKAN;
 extern const Renderer OPENGL;
 extern const Renderer OPENGL_3_3;
 extern const Renderer OPENGL_ES;
+// On the stand-in of direct3d/, which draws no pixels.
+extern const Renderer DIRECT3D_11;
+extern const Renderer DIRECT3D_11_LEVEL_10;  // and without the interface of 11.1
+extern const Renderer DIRECT3D_12;
+extern const Renderer DIRECT3D_12_PROMPT;  // whose lists run as soon as they are submitted
 
 /// All rows that run shaders.
 std::vector<Renderer> HardwareRenderers();

@@ -9,6 +9,7 @@
 #include "VideoBackends/StartVideo.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/VideoSettings.h"
+#include "video/direct3d/Layer.h"
 
 using Common::Log::LogDispatcher;
 using Common::Log::LogLevel;
@@ -18,6 +19,7 @@ TestVideo::TestVideo(const Core::MachineOptions& options) : TestMachine(options)
   EXPECT_TRUE(FileUtil::SetUserDirectory(user_directory.Path().string()));
   g_video_settings = {};
   g_video_statistics = {};
+  Direct3DLayer::Reset();
   Set(GraphicsSettings::EnableValidationLayer, true);
   Set(MainSettings::OnScreenDisplayMessages, false);  // they would cover the picture
 
@@ -65,6 +67,7 @@ bool TestVideo::Start(VideoBackendBase& backend)
 void TestVideo::Stop()
 {
   StopVideo();
+  EXPECT_THAT(Direct3DLayer::GetLiveObjects(), testing::IsEmpty());
   m_own_backend.reset();
   window.reset();
 }
@@ -72,7 +75,7 @@ void TestVideo::Stop()
 std::string TestVideo::TakeComplaints()
 {
   const std::lock_guard lock(m_log_lock);
-  return std::exchange(m_complaints, {});
+  return std::exchange(m_complaints, {}) + Direct3DLayer::TakeComplaints();
 }
 
 std::string TestVideo::TakeLog()

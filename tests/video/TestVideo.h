@@ -37,7 +37,8 @@ public:
   [[nodiscard]] bool Start(VideoBackendBase& backend);
   void Stop();
 
-  /// The error lines of the log type `HostGPU` since the last call.
+  /// The error lines of the log type `HostGPU`, and what the stand-in for Direct3D has refused,
+  /// since the last call.
   std::string TakeComplaints();
   /// All lines since the last call.
   std::string TakeLog();
