@@ -1,3 +1,4 @@
+#include "VideoBackends/D3D/D3DMain.h"
 #include "VideoBackends/Null/VideoBackend.h"
 #include "VideoBackends/OGL/VideoBackend.h"
 #include "VideoBackends/Software/VideoBackend.h"
@@ -22,6 +23,7 @@ VideoBackendBase* FindDefault(const BackendList& list)
 BackendList BuildVideoBackendList()
 {
   BackendList list;
+  list.push_back(std::make_unique<D3D::VideoBackend>());
   list.push_back(std::make_unique<OGL::VideoBackend>());
   list.push_back(std::make_unique<Vulkan::VideoBackend>());
   list.push_back(std::make_unique<SW::VideoBackend>());
