@@ -153,6 +153,41 @@ TEST(Jit64, StopsWhereADebuggerWantsItWithAllRegistersInPlace)
   power_pc.GetDebugInterface().ClearAll(Core::CPUThreadGuard(guest.system));
 }
 
+TEST(Jit64, SeesWatchedMemoryWithoutTranslation)
+{
+  constexpr u32 STORE = START + 20;
+  AssembledGuest guest(AssembleGuest(R"(
+      lis r5, DATA@h;  mfmsr r6;  rlwinm r6, r6, 0, 28, 25;  mtmsr r6
+      li r3, 7;  stw r3, 0(r5);  stop)"),
+                       {.recompiler = true});
+  PowerPCManager& power_pc = guest.system.GetPowerPC();
+  power_pc.GetMemoryBreakPoints().Add({.start_address = AssembledGuest::DATA,
+                                       .end_address = AssembledGuest::DATA,
+                                       .is_break_on_write = true,
+                                       .break_on_hit = true});
+  guest.Run();
+  EXPECT_EQ(guest.state.pc, STORE);
+  EXPECT_EQ(guest.state.gpr[3], 7u);
+  power_pc.GetDebugInterface().ClearAll(Core::CPUThreadGuard(guest.system));
+}
+
+TEST(Jit64, SparesLowMemoryFromBlockZeroWhenAskedTo)
+{
+  const std::string image = AssembleGuest(R"(
+      li r4, 2;  mtdbatl 3, r4;  li32 r4, 0x80000003;  mtdbatu 3, r4
+      li32 r5, 0x80008000;  li r6, -4;  li r7, 1;  stwx r7, r5, r6;  stw r7, 0(r5)
+      dcbz r5, r6;  dcbz 0, r5;  lwzx r3, r5, r6;  lwz r4, 0(r5);  stop)");
+  for (const bool spares : {false, true})
+  {
+    AssembledGuest guest(image, {.recompiler = true, .adjust_recompiler = [=](JitOptions& options) {
+                                   options.low_dcbz_hack = spares;
+                                 }});
+    guest.Run();
+    EXPECT_EQ(guest.state.gpr[3], u32(spares));
+    EXPECT_EQ(guest.state.gpr[4], 0u);
+  }
+}
+
 TEST(Jit64, RunsAHookInThePlaceOfCodeThatItHasCompiled)
 {
   constexpr u32 FUNCTION = START + 0x40;
