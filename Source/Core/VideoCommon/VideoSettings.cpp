@@ -6,6 +6,7 @@
 #include "Common/CPUInfo.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
+#include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
@@ -49,6 +50,7 @@ void Activate(const VideoSettings& settings)
 {
   g_active_video_settings = settings;
   s_efb_access_enabled = settings.efb_access_enabled;
+  g_backend_validation = settings.backend_validation;
 }
 }  // namespace
 

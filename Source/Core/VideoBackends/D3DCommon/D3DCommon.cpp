@@ -4,7 +4,7 @@
 #include "Common/SharedLibrary.h"
 #include "Common/Text.h"
 #include "VideoBackends/D3DCommon/Platform/Direct3D.h"
-#include "VideoCommon/VideoSettings.h"
+#include "VideoCommon/Gfx/BackendValidation.h"
 
 namespace D3DCommon
 {
@@ -118,7 +118,7 @@ std::vector<std::string> GetAdapterNames()
 
 void SetDebugObjectName(IUnknown* object, std::string_view name)
 {
-  if (g_active_video_settings.backend_validation && !SetNameAs<ID3D11DeviceChild>(object, name))
+  if (g_backend_validation && !SetNameAs<ID3D11DeviceChild>(object, name))
     SetNameAs<ID3D12DeviceChild>(object, name);
 }
 

@@ -10,8 +10,8 @@
 #include "Common/Version.h"
 #include "VideoBackends/D3DCommon/D3DCommon.h"
 #include "VideoBackends/D3DCommon/ShaderTranslation.h"
+#include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/VideoBackendBase.h"
-#include "VideoCommon/VideoSettings.h"
 
 namespace D3DCommon
 {
@@ -29,9 +29,8 @@ std::string GetTargetProfile(ShaderStage stage, D3D_FEATURE_LEVEL level)
 
 u32 GetCompileFlags()
 {
-  return g_active_video_settings.backend_validation
-             ? D3DCOMPILE_DEBUG | D3DCOMPILE_SKIP_OPTIMIZATION
-             : D3DCOMPILE_OPTIMIZATION_LEVEL3 | D3DCOMPILE_SKIP_VALIDATION;
+  return g_backend_validation ? D3DCOMPILE_DEBUG | D3DCOMPILE_SKIP_OPTIMIZATION
+                              : D3DCOMPILE_OPTIMIZATION_LEVEL3 | D3DCOMPILE_SKIP_VALIDATION;
 }
 
 /// Every form that a refused shader has had on its way.

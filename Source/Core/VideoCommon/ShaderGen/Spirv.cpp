@@ -12,9 +12,9 @@
 #include "Common/Alert.h"
 #include "Common/FileUtil.h"
 #include "Common/Version.h"
+#include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoBackendBase.h"
-#include "VideoCommon/VideoSettings.h"
 
 namespace Spirv
 {
@@ -78,7 +78,7 @@ public:
     if (!intermediate)
       return std::nullopt;
 
-    const bool debugging = g_active_video_settings.backend_validation;
+    const bool debugging = g_backend_validation;
     if (debugging)
     {
       // Graphics debuggers show the text that travels with the words.

@@ -72,6 +72,19 @@ TEST(VulkanStart, FailsWithoutADriverOrAWindowAndThenWorks)
   EXPECT_TRUE(video.StartInWindow(VULKAN, 64, 48));
 }
 
+/// The leak check passes over the driver's memory, so nobody else would tell.
+TEST(VulkanStart, TheJudgeNamesAnObjectThatOutlivesItsDevice)
+{
+  TestVideo video;
+  ASSERT_TRUE(video.Start(VULKAN));
+  const VkSemaphoreCreateInfo info{.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
+  VkSemaphore forgotten;
+  ASSERT_EQ(vkCreateSemaphore(g_vk_context->Device(), &info, nullptr, &forgotten), VK_SUCCESS);
+  video.Stop();
+  EXPECT_THAT(video.TakeComplaints(),
+              testing::ContainsRegex("VkSemaphore.*has not been destroyed"));
+}
+
 TEST(VulkanStart, LeavesNothingBehindWhereverItFails)
 {
   const struct Case
@@ -114,7 +127,7 @@ TEST(VulkanStart, LeavesNothingBehindWhereverItFails)
     EXPECT_FALSE(video.StartInWindow(VULKAN, 64, 48));
     EXPECT_EQ(video.TakeAlerts(), c.alerts);
     ExpectIdle();
-    // The judge names every object that outlives its device or instance.
+    // The judge names what outlives the device; a surface that stays is for the leak check.
     if (c.replacement)
       EXPECT_EQ(video.TakeComplaints(), "");
     else

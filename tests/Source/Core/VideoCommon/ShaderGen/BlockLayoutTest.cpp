@@ -4,6 +4,7 @@
 #include <spirv_cross/spirv_cross.hpp>
 
 #include "CompileAsVulkan.h"
+#include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Registers/VertexComponents.h"
 #include "VideoCommon/ShaderGen/Pixel/UberPixelShaderGen.h"
@@ -13,7 +14,6 @@
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 #include "VideoCommon/ShaderGen/Vertex/UberVertexShaderGen.h"
 #include "VideoCommon/ShaderGen/Vertex/VertexShaderGen.h"
-#include "VideoCommon/VideoSettings.h"
 
 namespace
 {
@@ -59,8 +59,8 @@ private:
   /// Names survive only with validation.
   struct Validation
   {
-    Validation() { g_active_video_settings.backend_validation = true; }
-    ~Validation() { g_active_video_settings = {}; }
+    Validation() { g_backend_validation = true; }
+    ~Validation() { g_backend_validation = false; }
   } m_validation;
 };
 

@@ -53,13 +53,15 @@ TEST(ShaderGenerators, GiveEveryThreadTheSameWhileRegistersAndSettingsChange)
           std::memset(static_cast<void*>(&bpmem), byte, sizeof(bpmem));
           std::memset(static_cast<void*>(&xfmem), byte, sizeof(xfmem));
           g_vertex_components = byte * 0x010101;
-          g_active_video_settings.per_pixel_lighting = byte % 2;
+          VideoSettings next;
+          next.backend_validation = next.per_pixel_lighting = byte % 2;
+          g_active_video_settings = next;
           std::this_thread::sleep_for(std::chrono::microseconds(200));
         }
         bpmem = {};
         xfmem = {};
         g_vertex_components = 0;
-        g_active_video_settings.per_pixel_lighting = false;
+        g_active_video_settings = {};
       });
 
   std::vector<std::future<decltype(GenerateAndCompile())>> workers;

@@ -63,7 +63,8 @@ TEST_F(SpirvCompiler, KeepsTheSourceAndValidatesOnlyWithTheValidationLayer)
 {
   for (const bool validation : {true, false})
   {
-    g_active_video_settings.backend_validation = validation;
+    g_video_settings.backend_validation = validation;
+    VideoSettings::UpdateActive();
     video.TakeLog();
     const auto code = CompileAsVulkan(ShaderStage::Vertex, "void main() {} // a remark", true);
     ASSERT_TRUE(code);
