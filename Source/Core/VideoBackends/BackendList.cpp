@@ -1,4 +1,5 @@
 #include "VideoBackends/D3D/D3DMain.h"
+#include "VideoBackends/D3D12/VideoBackend.h"
 #include "VideoBackends/Null/VideoBackend.h"
 #include "VideoBackends/OGL/VideoBackend.h"
 #include "VideoBackends/Software/VideoBackend.h"
@@ -24,6 +25,7 @@ BackendList BuildVideoBackendList()
 {
   BackendList list;
   list.push_back(std::make_unique<D3D::VideoBackend>());
+  list.push_back(std::make_unique<D3D12::VideoBackend>());
   list.push_back(std::make_unique<OGL::VideoBackend>());
   list.push_back(std::make_unique<Vulkan::VideoBackend>());
   list.push_back(std::make_unique<SW::VideoBackend>());
