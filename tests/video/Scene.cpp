@@ -248,19 +248,19 @@ Scene& Scene::Flush()
 
 Colour Scene::ColourAt(Pixel pixel)
 {
-  Flush();
+  g_vertex_manager->Flush();
   return PeekWithAlpha(pixel.x, pixel.y);
 }
 
 u32 Scene::DepthAt(Pixel pixel)
 {
-  Flush();
+  g_vertex_manager->Flush();
   return g_efb_interface->PeekDepth(u16(pixel.x), u16(pixel.y));
 }
 
 Picture Scene::Read(const Cell& cell)
 {
-  Flush();
+  g_vertex_manager->Flush();
   Picture picture(cell.right - cell.left, cell.bottom - cell.top);
   for (int y = 0; y < picture.height; ++y)
   {

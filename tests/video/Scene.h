@@ -81,9 +81,9 @@ public:
   Scene& Flush();
 
   // These draw the pending batch first. Alpha is the stored one.
-  Colour ColourAt(Pixel pixel);
-  u32 DepthAt(Pixel pixel);
-  Picture Read(const Cell& cell = WHOLE);
+  static Colour ColourAt(Pixel pixel);
+  static u32 DepthAt(Pixel pixel);
+  static Picture Read(const Cell& cell = WHOLE);
 
 private:
   u32 AllocateTexture(u32 size);

@@ -73,7 +73,7 @@ void WriteAlphaTest(ShaderCode& out, HostShaderFlags host, const Uid& uid)
     bool comp1 = alphaCompare(prev.a, alphaRef.g, {});
     switch ({}) {{
 )",
-            avoid_discard ? "{ real_ocol0 = float4(initial_ocol0.xyz, 1.0); return; }" : "discard",
+            avoid_discard ? "{ real_ocol0 = initial_ocol0; return; }" : "discard",
             BitfieldExtractExpr(&AlphaTest::compare0, "bpmem_alphaTest"),
             BitfieldExtractExpr(&AlphaTest::compare1, "bpmem_alphaTest"),
             BitfieldExtractExpr(&AlphaTest::logic, "bpmem_alphaTest"));
