@@ -328,6 +328,7 @@ TEST_P(OnHardware, KeepsACopyAsItsBytesWouldDecode)
     // Only the encoder cuts an average back to the EFB's six bits.
     {{{.format = Format::RGBA8}, {.half = true}, 3}, RGBA8},
     {{{.format = Format::RGBA8}, {.weights = {24, 32, 8}, .clamp_top = false}}, RGBA8},
+    {{{.format = Format::RGBA8, .gamma = 2.2f}, {.weights = {8, 40, 24}}}, RGBA8},
   };
   // clang-format on
   for (const auto& c : cases)
