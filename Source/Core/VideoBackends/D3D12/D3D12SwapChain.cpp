@@ -18,7 +18,6 @@ D3D12SwapChain::D3D12SwapChain(const WindowSystemInfo& window_info)
 
 bool D3D12SwapChain::CreateSwapChainBuffers()
 {
-  m_current_buffer = 0;
   for (u32 i = 0; i < BUFFER_COUNT; ++i)
   {
     ComPtr<ID3D12Resource> resource;

@@ -30,6 +30,7 @@ private:
 
   bool CreateSwapChainBuffers() override;
   void DestroySwapChainBuffers() override;
+  void RestartFlipOrder() override { m_current_buffer = 0; }
 
   std::vector<SwapChainBuffer> m_buffers;
   u32 m_current_buffer = 0;

@@ -41,6 +41,7 @@ bool SwapChain::CreateSwapChain(bool stereo, bool hdr)
   const bool flip_model = CreateFlipModel(stereo);
   if (!flip_model && !CreateLegacy())
     return false;
+  RestartFlipOrder();
 
   // Whoever owns the window decides about fullscreen.
   const HRESULT hr = m_factory->MakeWindowAssociation(
@@ -136,7 +137,10 @@ bool SwapChain::TryHDR()
 
 HRESULT SwapChain::ResizeBuffers(DXGI_FORMAT format)
 {
-  return m_swap_chain->ResizeBuffers(BUFFER_COUNT, 0, 0, format, GetFlags());
+  const HRESULT hr = m_swap_chain->ResizeBuffers(BUFFER_COUNT, 0, 0, format, GetFlags());
+  if (SUCCEEDED(hr))
+    RestartFlipOrder();
+  return hr;
 }
 
 bool SwapChain::WrapBuffers()

@@ -66,6 +66,9 @@ protected:
   virtual bool CreateSwapChainBuffers() = 0;
   /// Also called when only some of them exist, or none.
   virtual void DestroySwapChainBuffers() = 0;
+  /// The buffers are new ones, and the first is the next to be shown. After a resize that has
+  /// failed the old ones are wrapped again, and go on where they were.
+  virtual void RestartFlipOrder() {}
 
 private:
   static constexpr AbstractTextureFormat m_texture_format = AbstractTextureFormat::RGB10_A2;
