@@ -119,5 +119,12 @@ constexpr Renderer DIRECT3D_12_PROMPT = Direct3DRow("D3D12Prompt", "D3D12", Prep
 
 std::vector<Renderer> HardwareRenderers()
 {
-  return {VULKAN, OPENGL, OPENGL_3_3, OPENGL_ES};
+  return {VULKAN, OPENGL, OPENGL_3_3, OPENGL_ES, DIRECT3D_11, DIRECT3D_11_LEVEL_10};
+}
+
+std::vector<Renderer> PixelRenderers()
+{
+  std::vector<Renderer> rows = HardwareRenderers();
+  std::erase_if(rows, [](const Renderer& row) { return !row.draws_pixels; });
+  return rows;
 }

@@ -44,5 +44,7 @@ extern const Renderer DIRECT3D_11_LEVEL_10;  // and without the interface of 11.
 extern const Renderer DIRECT3D_12;
 extern const Renderer DIRECT3D_12_PROMPT;  // whose lists run as soon as they are submitted
 
-/// All rows that run shaders.
+/// All rows that take shaders.
 std::vector<Renderer> HardwareRenderers();
+/// Those of them whose draws can be seen.
+std::vector<Renderer> PixelRenderers();

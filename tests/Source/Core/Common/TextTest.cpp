@@ -130,6 +130,8 @@ TEST(Text, ConvertsUTF16)
   // Surrogates without their partner, in each place that one can have.
   const char16_t lone[] = {0xD83D, u'x', 0xDE00, 0xD83D, 0xD83D, 0xDE00, 0xD83D};
   EXPECT_EQ(EncodeUTF16ToUTF8({lone, 7}), "\uFFFDx\uFFFD\uFFFD\U0001F600\uFFFD");
+
+  EXPECT_EQ(UTF8ToWString("a\u00E9\U0001F600\xFFz"), u"a\u00E9\U0001F600\uFFFDz");
 }
 
 TEST(Text, ConvertsShiftJIS)

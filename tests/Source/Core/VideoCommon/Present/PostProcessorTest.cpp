@@ -34,7 +34,7 @@ protected:
 
   TestVideo video;
 };
-INSTANTIATE_TEST_SUITE_P(, DefaultPass, testing::ValuesIn(HardwareRenderers()),
+INSTANTIATE_TEST_SUITE_P(, DefaultPass, testing::ValuesIn(PixelRenderers()),
                          testing::PrintToStringParamName());
 
 testing::AssertionResult AgreesInside(const Picture& picture, const Picture& expected)
@@ -68,14 +68,17 @@ TEST_P(DefaultPass, AgreesWithImageMagick)
     void (*choose)(VideoSettings&);
     const char* operations;
   } const cases[] = {
-      {64, 40, [](VideoSettings& s) { s.resampling_method = 1; }, "-filter Catrom -resize 160x120!"},
+      {64, 40, [](VideoSettings& s) { s.resampling_method = 1; },
+       "-filter Catrom -resize 160x120!"},
       {420, 290, [](VideoSettings& s) { s.resampling_method = 1; }, "-scale 160x120!"},
       {80, 310, [](VideoSettings& s) { s.resampling_method = 1; },
        "-scale 80x120! -filter Catrom -resize 160x120!"},
-      {160, 120, [](VideoSettings& s) { s.correct_gamma = true, s.sdr_display_custom_gamma = 1.6f; },
+      {160, 120,
+       [](VideoSettings& s) { s.correct_gamma = true, s.sdr_display_custom_gamma = 1.6f; },
        "-gamma 0.72727"},
       {160, 120,
-       [](VideoSettings& s) { s.correct_gamma = s.sdr_display_gamma_srgb = true, s.game_gamma = 2.5f; },
+       [](VideoSettings& s)
+       { s.correct_gamma = s.sdr_display_gamma_srgb = true, s.game_gamma = 2.5f; },
        "-gamma 0.4 -set colorspace RGB -colorspace sRGB"},
       {160, 120, [](VideoSettings& s) { s.correct_color_space = true; },
        "-gamma 0.4545 -color-matrix '.9395 .0502 .0103 .0178 .9658 .0164 -.0016 -.0044 1.006' "
@@ -150,7 +153,8 @@ TEST(PostProcessor, FailsTheStartOnlyWhenNothingCanBeDrawn)
     bool starts;
   } const cases[] = {
       {"CreateShaderFromSource Default post-processing pixel", "", true},
-      {"CreateShaderFromSource User post", "Failed to compile user post-processing shader \n", true},
+      {"CreateShaderFromSource User post", "Failed to compile user post-processing shader \n",
+       true},
       {"CreateShaderFromSource Post-processing vertex",
        "Failed to compile post-processing vertex shader\nFailed to initialize renderer classes\n",
        false},

@@ -36,7 +36,7 @@ protected:
   TestVideo video;
   Card card;
 };
-INSTANTIATE_TEST_SUITE_P(, InTheWindow, testing::ValuesIn(HardwareRenderers()),
+INSTANTIATE_TEST_SUITE_P(, InTheWindow, testing::ValuesIn(PixelRenderers()),
                          testing::PrintToStringParamName());
 }  // namespace
 
@@ -120,15 +120,15 @@ void main() { SetOutput(SampleLayer(int(GetCoordinates().y * GetWindowResolution
       video.Set(GraphicsSettings::StereoMode, int(c.mode));
       g_video_settings.post_processing_shader = c.shader;
       g_video_settings.resampling_method = resampling;
-      EXPECT_TRUE(ComesToShow(*video.window, output_frame,
-                              [&](const Picture& picture)
-                              {
-                                const Colour first = picture.At(c.first.x, c.first.y);
-                                const Colour second = picture.At(c.second.x, c.second.y);
-                                return testing::AssertionResult(first == c.at_first &&
-                                                                second == c.at_second)
-                                       << first << " and " << second;
-                              }))
+      EXPECT_TRUE(ComesToShow(
+          *video.window, output_frame,
+          [&](const Picture& picture)
+          {
+            const Colour first = picture.At(c.first.x, c.first.y);
+            const Colour second = picture.At(c.second.x, c.second.y);
+            return testing::AssertionResult(first == c.at_first && second == c.at_second)
+                   << first << " and " << second;
+          }))
           << "mode " << int(c.mode) << ", resampling " << resampling;
     }
   }
