@@ -1,17 +1,26 @@
 #include "launcher/UserFile.h"
 
 #include "Common/FileUtil.h"
+#include "launcher/Failure.h"
 
 namespace Launcher
 {
+bool ReadUserFile(const std::filesystem::path& path, std::string* contents, std::string* error)
+{
+  if (FileUtil::Exists(path) && !FileUtil::LoadFileContents(path, contents))
+    return Fail(error, "can't read " + path.string());
+  return true;
+}
+
 bool WriteUserFile(const std::filesystem::path& path, std::string_view contents, std::string* error)
 {
   std::error_code ignored;  // the write fails then
+  std::string old_contents;
+  if (std::filesystem::is_regular_file(path, ignored) && !ReadUserFile(path, &old_contents, error))
+    return false;
   std::filesystem::create_directories(path.parent_path(), ignored);
-  if (!FileUtil::ReplaceFileContents(path, contents, ".morvin-tmp"))
-    return true;
-  if (error)
-    *error = "can't write " + path.string();
-  return false;
+  if (FileUtil::ReplaceFileContents(path, contents, ".morvin-tmp"))
+    return Fail(error, "can't write " + path.string());
+  return true;
 }
 }  // namespace Launcher

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "Common/FileUtil.h"
 #include "Common/Text.h"
+#include "launcher/Failure.h"
 #include "launcher/FreePath.h"
 #include "launcher/UserFile.h"
 #include "launcher/controllers/ProfileEdits.h"
@@ -89,6 +89,16 @@ std::string MakeProfile(std::span<const std::string> devices, const FrontendSett
   return JoinLines(lines);
 }
 
+bool CheckWheel(const FrontendSettings& settings, std::string* error)
+{
+  if (settings.wheel_device.empty())
+    return Fail(error, "Choose a steering wheel first.");
+  if (!IsValidAxisBinding(settings.wheel_steering) || !IsValidAxisBinding(settings.wheel_gas) ||
+      !IsValidAxisBinding(settings.wheel_brake))
+    return Fail(error, "invalid wheel axis binding");
+  return true;
+}
+
 /// A wheel is a gamepad whose stick and pedals are the axes that the player chose.
 std::vector<std::string> MakeWheelLines(const FrontendSettings& settings)
 {
@@ -123,16 +133,21 @@ std::string ReplacePortOne(std::string_view profile, const std::vector<std::stri
   return JoinLines(lines);
 }
 
-/// The profile without the lines that the launcher's own edits change.
-std::string RemoveEditedLines(std::string_view profile)
+/// The profile without those lines for X, Y and Z that the launcher writes with these settings: its
+/// edits leave them elsewhere than a fresh profile has them.
+std::string RemoveOwnButtonLines(std::string_view profile, std::span<const std::string> devices,
+                                 const FrontendSettings& settings)
 {
   std::vector<std::string> lines = Common::SplitString(profile, '\n');
-  std::erase_if(lines,
-                [](std::string_view line)
-                {
-                  return line.starts_with("Buttons/X") || line.starts_with("Buttons/Y") ||
-                         line.starts_with("Buttons/Z");
-                });
+  for (const std::string& device : devices)
+  {
+    for (const std::string& own : MakePortLines(device, settings))
+    {
+      if (own.starts_with("Buttons/X") || own.starts_with("Buttons/Y") ||
+          own.starts_with("Buttons/Z"))
+        std::erase(lines, own);
+    }
+  }
   return JoinLines(lines);
 }
 
@@ -141,7 +156,9 @@ bool BackUpHandMadeProfile(const fs::path& user_directory, bool only_port_one, s
 {
   const fs::path profile = GetProfilePath(user_directory);
   std::string text;
-  if (!FileUtil::LoadFileContents(profile, &text))
+  if (!ReadUserFile(profile, &text, error))
+    return false;
+  if (text.empty())
     return true;
 
   // The settings file still says what the launcher wrote last.
@@ -151,10 +168,11 @@ bool BackUpHandMadeProfile(const fs::path& user_directory, bool only_port_one, s
   if (settings.steering_wheel)
     port_one = MakeWheelLines(settings);
   else if (!devices.empty())
-    port_one = MakePortLines(devices[0], {});
+    port_one = MakePortLines(devices[0], settings);
   const std::string own_text =
-      ReplacePortOne(only_port_one ? text : MakeProfile(devices, {}), port_one);
-  if (RemoveEditedLines(text) == RemoveEditedLines(own_text))
+      ReplacePortOne(only_port_one ? text : MakeProfile(devices, settings), port_one);
+  if (RemoveOwnButtonLines(text, devices, settings) ==
+      RemoveOwnButtonLines(own_text, devices, settings))
     return true;
 
   const fs::path backup =
@@ -206,33 +224,17 @@ bool WriteControllerProfile(const fs::path& user_directory, std::span<const std:
 bool WriteWheelProfile(const fs::path& user_directory, const FrontendSettings& settings,
                        std::string* error)
 {
-  const auto fail = [error](const char* text)
-  {
-    if (error)
-      *error = text;
-    return false;
-  };
-  if (settings.wheel_device.empty())
-    return fail("Choose a steering wheel first.");
-  if (!IsValidAxisBinding(settings.wheel_steering) || !IsValidAxisBinding(settings.wheel_gas) ||
-      !IsValidAxisBinding(settings.wheel_brake))
-    return fail("invalid wheel axis binding");
-
   const fs::path profile = GetProfilePath(user_directory);
   std::string text = MakeProfile({}, settings);  // unless there is one
-  FileUtil::LoadFileContents(profile, &text);
-  return WriteUserFile(profile, ReplacePortOne(text, MakeWheelLines(settings)), error);
+  return CheckWheel(settings, error) && ReadUserFile(profile, &text, error) &&
+         WriteUserFile(profile, ReplacePortOne(text, MakeWheelLines(settings)), error);
 }
 
 bool GenerateControllerProfile(const fs::path& user_directory, std::span<const std::string> devices,
                                FrontendSettings* settings, std::string* error)
 {
   if (devices.empty() && !settings->steering_wheel)
-  {
-    if (error)
-      *error = "Choose a controller first.";
-    return false;
-  }
+    return Fail(error, "Choose a controller first.");
   if (!BackUpHandMadeProfile(user_directory, settings->steering_wheel, error))
     return false;
   const bool written = settings->steering_wheel
@@ -244,18 +246,31 @@ bool GenerateControllerProfile(const fs::path& user_directory, std::span<const s
   return StoreProfileDevices(user_directory, settings, error);
 }
 
+bool GenerateAllPorts(const fs::path& user_directory, std::span<const std::string> devices,
+                      FrontendSettings* settings, std::string* error)
+{
+  if (!settings->steering_wheel)
+    return GenerateControllerProfile(user_directory, devices, settings, error);
+  if (!CheckWheel(*settings, error))
+    return false;
+  const std::string text =
+      ReplacePortOne(MakeProfile(devices, *settings), MakeWheelLines(*settings));
+  return BackUpHandMadeProfile(user_directory, false, error) &&
+         WriteUserFile(GetProfilePath(user_directory), text, error) &&
+         StoreProfileDevices(user_directory, settings, error);
+}
+
 bool EnsureControllerProfile(const fs::path& user_directory, std::span<const std::string> devices,
                              FrontendSettings* settings, std::string* status)
 {
+  if (std::string text; !ReadUserFile(GetProfilePath(user_directory), &text, status))
+    return false;
   const std::string selected = settings->steering_wheel ? settings->wheel_device
                                : devices.empty()        ? ""
                                                         : devices[0];
   const std::vector<std::string> profile_devices = ReadProfileDevices(user_directory);
   if (profile_devices.empty() && fs::exists(GetProfilePath(user_directory)))
-  {
-    *status = "GCPadNew.ini has no configured controller device";
-    return false;
-  }
+    return Fail(status, NO_CONFIGURED_DEVICE);
   if (!profile_devices.empty() && profile_devices[0] == selected)
   {
     ApplyBoostOnX(user_directory, settings->boost_on_x);
@@ -274,10 +289,7 @@ bool ApplyZButtonChoice(const fs::path& user_directory, std::string_view device,
                         std::string_view binding, FrontendSettings* settings, std::string* status)
 {
   if (device == KEYBOARD_DEVICE)
-  {
-    *status = "On the keyboard, D is the Z button.";
-    return false;
-  }
+    return Fail(status, "On the keyboard, D is the Z button.");
 
   const FrontendSettings old_settings = *settings;
   settings->z_button_device = device;

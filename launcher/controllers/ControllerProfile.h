@@ -11,6 +11,7 @@
 namespace Launcher
 {
 constexpr std::string_view KEYBOARD_DEVICE = "DInput/0/Keyboard Mouse";
+constexpr char NO_CONFIGURED_DEVICE[] = "GCPadNew.ini has no configured controller device";
 
 /// One device text for each gamepad name, by which the profile, the settings and the runner know
 /// the pad. Pads of the same name are counted.
@@ -34,6 +35,11 @@ bool WriteWheelProfile(const std::filesystem::path& user_directory,
 bool GenerateControllerProfile(const std::filesystem::path& user_directory,
                                std::span<const std::string> devices, FrontendSettings* settings,
                                std::string* error = nullptr);
+
+/// The same, but with a wheel on port 1 the other ports are written anew too.
+bool GenerateAllPorts(const std::filesystem::path& user_directory,
+                      std::span<const std::string> devices, FrontendSettings* settings,
+                      std::string* error = nullptr);
 
 /// Keeps the profile when its first device is that of `devices`, else generates one. Either way the
 /// settings then name the devices of its ports. `status` gets the text for the player, also on

@@ -4,6 +4,8 @@
 
 #include "Common/FileUtil.h"
 #include "Common/Text.h"
+#include "launcher/Failure.h"
+#include "launcher/UserFile.h"
 #include "launcher/settings/IniLines.h"
 #include "launcher/settings/TextRules.h"
 
@@ -57,9 +59,11 @@ std::string_view GetBoostBinding(std::string_view binding, bool is_x, bool boost
 /// Empty on success.
 std::string EditBoost(const fs::path& profile, bool boost_on_x)
 {
-  std::string text;
-  if (!FileUtil::LoadFileContents(profile, &text))
+  if (!FileUtil::Exists(profile))
     return "Generate a GameCube controller profile first.";
+  std::string text;
+  if (std::string error; !ReadUserFile(profile, &text, &error))
+    return error;
 
   std::vector<std::string> lines = Common::SplitString(text, '\n');
   std::size_t port = 0;
@@ -121,11 +125,9 @@ std::string EditZBinding(const fs::path& profile, std::string_view device, std::
 {
   if (!binding.empty() && !IsAllowedZTrigger(binding))
     return "invalid Z button binding";
-  if (!fs::exists(profile))
-    return {};
   std::string text;
-  if (!FileUtil::LoadFileContents(profile, &text))
-    return "can't read " + profile.string();
+  if (std::string error; !ReadUserFile(profile, &text, &error))
+    return error;
 
   const std::string quoted =
       binding.empty() ? std::string(DEFAULT_Z_BINDING) : "`" + std::string(binding) + "`";
@@ -156,15 +158,6 @@ std::string EditZBinding(const fs::path& profile, std::string_view device, std::
     return "can't write " + profile.string() + TEMPORARY_SUFFIX;
   return "can't replace " + profile.string() + ": " + failure->error.message();
 }
-
-bool Report(std::string failure, std::string* error)
-{
-  if (failure.empty())
-    return true;
-  if (error)
-    *error = std::move(failure);
-  return false;
-}
 }  // namespace
 
 fs::path GetProfilePath(const fs::path& user_directory)
@@ -184,7 +177,7 @@ std::vector<std::string> ReadProfileDevices(const fs::path& user_directory)
   {
     const std::string trimmed = TrimAscii(line);
     std::string device;
-    if (IsSectionHeader(trimmed))
+    if (IsSectionHeader(trimmed) && trimmed.ends_with(']'))
       port = GetPort(trimmed);
     else if (port != 0 && HasKey(trimmed, "Device", &device) && !device.empty())
       devices[port - 1] = device;
@@ -195,13 +188,13 @@ std::vector<std::string> ReadProfileDevices(const fs::path& user_directory)
 
 bool ApplyBoostOnX(const fs::path& user_directory, bool boost_on_x, std::string* error)
 {
-  return Report(EditBoost(GetProfilePath(user_directory), boost_on_x), error);
+  return Report(error, EditBoost(GetProfilePath(user_directory), boost_on_x));
 }
 
 bool WriteZBinding(const fs::path& user_directory, std::string_view device,
                    std::string_view binding, bool* found, std::string* error)
 {
   *found = false;
-  return Report(EditZBinding(GetProfilePath(user_directory), device, binding, found), error);
+  return Report(error, EditZBinding(GetProfilePath(user_directory), device, binding, found));
 }
 }  // namespace Launcher

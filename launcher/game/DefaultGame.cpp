@@ -1,6 +1,7 @@
 #include "launcher/game/DefaultGame.h"
 
 #include "Common/FileUtil.h"
+#include "launcher/Failure.h"
 #include "launcher/UserFile.h"
 
 namespace Launcher
@@ -27,8 +28,6 @@ bool SaveDefaultGame(const std::filesystem::path& user_directory,
   const std::filesystem::path folder = std::filesystem::absolute(game_folder, failure);
   if (!failure && WriteUserFile(GetDefaultGamePath(user_directory), folder.string() + "\n"))
     return true;
-  if (error)
-    *error = "can't save default-game.txt";
-  return false;
+  return Fail(error, "can't save default-game.txt");
 }
 }  // namespace Launcher

@@ -5,6 +5,7 @@
 
 #include "Common/FileUtil.h"
 #include "Common/Swap.h"
+#include "launcher/game/DiscIds.h"
 #include "launcher/game/Sha256.h"
 #include "launcher/settings/TextRules.h"
 
@@ -31,8 +32,6 @@ constexpr std::size_t DOL_OFFSETS_AT = 0x00;
 constexpr std::size_t DOL_ADDRESSES_AT = 0x48;
 constexpr std::size_t DOL_SIZES_AT = 0x90;
 constexpr std::size_t DOL_ENTRY_POINT_AT = 0xE0;
-
-constexpr std::string_view ACCEPTED_DISC_IDS[] = {"GXQE01", "GXQP01"};
 
 /// Empty when the section table is sound and the entry point lies in a text section.
 std::string CheckDol(const std::vector<u8>& dol)

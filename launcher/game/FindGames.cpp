@@ -5,6 +5,7 @@
 #include "Common/FileUtil.h"
 #include "DiscIO/Volume.h"
 #include "launcher/game/DefaultGame.h"
+#include "launcher/game/DiscIds.h"
 #include "launcher/game/ExtractedGame.h"
 
 namespace Launcher
@@ -38,7 +39,7 @@ fs::path FindExtractedGame(const fs::path& user_directory, const fs::path& launc
     return default_game;
   for (const fs::path& folder : {user_directory / "games", launcher_folder})
   {
-    for (const char* disc_id : {"GXQE01", "GXQP01"})
+    for (const std::string_view disc_id : ACCEPTED_DISC_IDS)
     {
       if (FileUtil::IsDirectory(folder / disc_id))
         return folder / disc_id;

@@ -2,6 +2,7 @@
 
 #include "Common/FileUtil.h"
 #include "Common/Types.h"
+#include "launcher/Failure.h"
 
 namespace Launcher
 {
@@ -77,9 +78,7 @@ bool PatchCustomizeModule(const std::filesystem::path& game_folder, bool enable,
     std::string failure = PatchModule(path, module.flag_table_at, enable);
     if (failure.empty())
       continue;
-    if (error)
-      *error = std::move(failure);
-    return false;
+    return Fail(error, std::move(failure));
   }
   return true;
 }

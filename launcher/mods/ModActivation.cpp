@@ -1,5 +1,6 @@
 #include "launcher/mods/ModActivation.h"
 
+#include "launcher/Failure.h"
 #include "launcher/FreePath.h"
 #include "launcher/mods/GraphicsModConfig.h"
 
@@ -47,11 +48,7 @@ bool LinkModFolders(const fs::path& user_directory, std::string_view disc_id,
     const fs::path& folder = entry.kind == ModKind::TexturePack ? textures_folder : graphics_folder;
     fs::create_directory_symlink(mod, MakeUniqueLinkPath(folder, mod.filename()), failure);
     if (failure)
-    {
-      if (error)
-        *error = "can't link " + entry.path.string() + ": " + failure.message();
-      return false;
-    }
+      return Fail(error, "can't link " + entry.path.string() + ": " + failure.message());
   }
 
   std::error_code unreadable;

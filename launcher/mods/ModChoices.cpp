@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/FolderWalk.h"
+#include "launcher/Failure.h"
 #include "launcher/mods/ModActivation.h"
 
 namespace Launcher
@@ -34,21 +35,16 @@ bool AddModFolder(const fs::path& user_directory, const fs::path& folder,
   if (!mod.has_filename())
     mod = mod.parent_path();  // it ended in a separator
   const std::string name = mod.filename();
-  const auto fail = [error](std::string text)
-  {
-    *error = std::move(text);
-    return false;
-  };
 
   if (mod.native().find('\n') != std::string::npos)
-    return fail("The path of that folder has a line break in it: rename the folder first.");
+    return Fail(error, "The path of that folder has a line break in it: rename the folder first.");
 
   const fs::path real_mod = fs::weakly_canonical(mod);
   const fs::path load_folder = fs::weakly_canonical(user_directory / "Load");
   if (Common::IsSameOrInside(load_folder, real_mod))
-    return fail("That folder contains Pelorin's Load folder.");
+    return Fail(error, "That folder contains Pelorin's Load folder.");
   if (Common::IsSameOrInside(real_mod, load_folder))
-    return fail("That folder is already installed in Pelorin's Load folder.");
+    return Fail(error, "That folder is already installed in Pelorin's Load folder.");
 
   const bool is_listed =
       std::ranges::any_of(*entries,
@@ -58,12 +54,13 @@ bool AddModFolder(const fs::path& user_directory, const fs::path& folder,
                             return entry.path == mod || fs::equivalent(entry.path, mod, unreadable);
                           });
   if (is_listed)
-    return fail(name + " is already in the list.");
+    return Fail(error, name + " is already in the list.");
 
   const ModDetection detection = DetectModKind(mod);
   if (!detection.found)
   {
-    return fail("No mod found in " + name + ": expected tex1_*.dds/.png files or a metadata.json.");
+    return Fail(error,
+                "No mod found in " + name + ": expected tex1_*.dds/.png files or a metadata.json.");
   }
   entries->push_back({mod, detection.kind, true, false});
   return true;

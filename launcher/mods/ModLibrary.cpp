@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "Common/FileUtil.h"
 #include "Common/FolderWalk.h"
 #include "Common/Text.h"
+#include "launcher/Failure.h"
 #include "launcher/FreePath.h"
 #include "launcher/UserFile.h"
 
@@ -91,11 +91,13 @@ fs::path GetGraphicModsLoadFolder(const fs::path& user_directory, std::string_vi
   return user_directory / "Load/GraphicMods" / disc_id;
 }
 
-std::vector<ModEntry> LoadModList(const fs::path& user_directory, std::string_view disc_id)
+std::vector<ModEntry> LoadModList(const fs::path& user_directory, std::string_view disc_id,
+                                  std::string* error)
 {
   std::vector<ModEntry> entries;
   std::string text;
-  FileUtil::LoadFileContents(GetModListPath(user_directory), &text);
+  if (!ReadUserFile(GetModListPath(user_directory), &text, error))
+    return {};
   for (const std::string& line : Common::SplitString(text, '\n'))
   {
     // The path is the rest of the line, tabs and all.
@@ -142,11 +144,7 @@ bool MoveModIntoLibrary(const fs::path& user_directory, ModEntry* entry, std::st
   if (failure == std::errc::cross_device_link)
     CopyAndRemove(entry->path, target, &failure);
   if (failure)
-  {
-    if (error)
-      *error = "can't move " + entry->path.string() + ": " + failure.message();
-    return false;
-  }
+    return Fail(error, "can't move " + entry->path.string() + ": " + failure.message());
   entry->path = target;
   entry->in_load_folder = false;
   return true;

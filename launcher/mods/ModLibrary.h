@@ -42,10 +42,10 @@ std::filesystem::path GetTexturesLoadFolder(const std::filesystem::path& user_di
 std::filesystem::path GetGraphicModsLoadFolder(const std::filesystem::path& user_directory,
                                                std::string_view disc_id);
 
-/// The mods of the list file, then the real folders in the game's Load folders. May throw
-/// `std::filesystem::filesystem_error`.
+/// The mods of the list file, then the real folders in the game's Load folders. None, and a text
+/// in `error`, when the list can't be read. May throw `std::filesystem::filesystem_error`.
 std::vector<ModEntry> LoadModList(const std::filesystem::path& user_directory,
-                                  std::string_view disc_id);
+                                  std::string_view disc_id, std::string* error = nullptr);
 bool SaveModList(const std::filesystem::path& user_directory, const std::vector<ModEntry>& entries,
                  std::string* error = nullptr);
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
-#include "Common/FileUtil.h"
 #include "Common/Text.h"
 #include "launcher/UserFile.h"
+#include "launcher/game/DiscIds.h"
 #include "launcher/settings/BuiltinCheats.h"
 #include "launcher/settings/IniLines.h"
 
@@ -21,12 +21,8 @@ template <typename Edit>
 bool EditIniFile(const fs::path& path, const Edit& edit, std::string* error)
 {
   std::string text;
-  if (fs::exists(path) && !FileUtil::LoadFileContents(path, &text))
-  {
-    if (error)
-      *error = "can't read " + path.string();
+  if (!ReadUserFile(path, &text, error))
     return false;
-  }
 
   std::vector<std::string> lines = Common::SplitString(text, '\n');
   edit(&lines);
@@ -96,7 +92,7 @@ bool WriteCheatSettings(const fs::path& user_directory, bool unlock_everything,
   const auto switch_cheats = [&](std::vector<std::string>* lines)
   { SetSectionValue(lines, "Core", "EnableCheats", cheats.empty() ? "False" : "True"); };
   return EditIniFile(user_directory / "Config/Pelorin.ini", switch_cheats, error) &&
-         WriteGameIni(user_directory, "GXQE01", cheats, error) &&
-         WriteGameIni(user_directory, "GXQP01", cheats, error);
+         WriteGameIni(user_directory, AMERICAN_DISC_ID, cheats, error) &&
+         WriteGameIni(user_directory, EUROPEAN_DISC_ID, cheats, error);
 }
 }  // namespace Launcher

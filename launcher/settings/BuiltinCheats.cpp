@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "launcher/game/DiscIds.h"
+
 namespace Launcher
 {
 namespace
@@ -112,11 +114,18 @@ constexpr BuiltinCheat UNLOCK_SET =
 
 std::string_view BuiltinCheat::GetCode(std::string_view disc_id) const
 {
-  if (disc_id == "GXQE01")
+  if (disc_id == AMERICAN_DISC_ID)
     return code_gxqe01;
-  if (disc_id == "GXQP01")
+  if (disc_id == EUROPEAN_DISC_ID)
     return code_gxqp01;
   return {};
+}
+
+bool BuiltinCheat::HasCode(std::string_view disc_id) const
+{
+  if (disc_id.empty())
+    return !code_gxqe01.empty() || !code_gxqp01.empty();
+  return !GetCode(disc_id).empty();
 }
 
 std::span<const BuiltinCheat> GetBuiltinCheats()

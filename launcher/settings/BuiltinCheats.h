@@ -18,6 +18,8 @@ struct BuiltinCheat
 
   /// Empty for any other disc too.
   std::string_view GetCode(std::string_view disc_id) const;
+  /// Without a disc ID: for either disc.
+  bool HasCode(std::string_view disc_id) const;
 };
 
 /// The catalog, in the order in which it is shown; entries of one group stand together.

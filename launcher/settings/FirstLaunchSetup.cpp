@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "Common/FileUtil.h"
+#include "launcher/Failure.h"
 #include "launcher/settings/FrontendSettings.h"
 
 namespace Launcher
@@ -21,8 +22,8 @@ bool IsWidescreenSave(std::string_view save)
          save.substr(8, 11) == "tovrax.dat\0"sv && save.substr(56, 2) == "\0\4"sv;
 }
 
-/// Writes both memory cards below `folder`. Empty on success.
-std::string WriteMemoryCards(const fs::path& folder, std::string save)
+/// Writes both memory cards below `folder`, which will be renamed to `cards`. Empty on success.
+std::string WriteMemoryCards(const fs::path& folder, const fs::path& cards, std::string save)
 {
   const struct
   {
@@ -39,7 +40,7 @@ std::string WriteMemoryCards(const fs::path& folder, std::string save)
     fs::create_directories(path.parent_path());
     save[REGION_AT] = copy.region;
     if (!FileUtil::StoreFileContents(path, save))
-      return "can't write " + path.string();
+      return "can't write " + (cards / copy.card / copy.file).string();
   }
   return {};
 }
@@ -67,7 +68,7 @@ std::string SetUp(const fs::path& user_directory, const fs::path& save_template)
     return "Invalid GXQE01 widescreen save template";
 
   const fs::path unfinished = GetUnfinishedFolder(user_directory);
-  std::string error = WriteMemoryCards(unfinished, std::move(save));
+  std::string error = WriteMemoryCards(unfinished, cards, std::move(save));
   if (!error.empty())
     return error;
   fs::rename(unfinished, cards);
@@ -95,8 +96,6 @@ bool RunFirstLaunchSetup(const fs::path& user_directory, const fs::path& save_te
   }
   std::error_code ignored;  // also when a killed launcher left it
   fs::remove_all(GetUnfinishedFolder(user_directory), ignored);
-  if (error && !failure.empty())
-    *error = failure;
-  return failure.empty();
+  return Report(error, failure);
 }
 }  // namespace Launcher

@@ -8,6 +8,7 @@
 
 #include "Common/FileUtil.h"
 #include "Common/Text.h"
+#include "launcher/Failure.h"
 #include "launcher/UserFile.h"
 #include "launcher/session/CheatSettings.h"
 #include "launcher/settings/BuiltinCheats.h"
@@ -480,11 +481,7 @@ bool SaveFrontendSettings(const fs::path& user_directory, const FrontendSettings
 {
   const FrontendSettings normalized = NormalizeSettings(settings);
   if (std::string failure = StoreSettings(user_directory, normalized); !failure.empty())
-  {
-    if (error)
-      *error = std::move(failure);
-    return false;
-  }
+    return Fail(error, std::move(failure));
 
   // The settings are stored; a session writes the cheat files again and reports what is wrong then.
   try

@@ -2,10 +2,14 @@
 
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <functional>
 #include <thread>
+#include <utility>
 
+#include <linux/capability.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -24,6 +28,34 @@ public:
 
 private:
   rlimit m_old_limit;
+};
+
+/// While it lives, this thread can't read the file, even as root.
+class UnreadableFile
+{
+public:
+  explicit UnreadableFile(std::filesystem::path path) : m_path(std::move(path))
+  {
+    std::filesystem::permissions(m_path, std::filesystem::perms::owner_write);
+    SetPrivileges(false);
+  }
+  ~UnreadableFile()
+  {
+    SetPrivileges(true);
+    std::filesystem::permissions(m_path, std::filesystem::perms(0644));
+  }
+
+private:
+  static void SetPrivileges(bool on)
+  {
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct sets[2]{};
+    syscall(SYS_capget, &header, sets);
+    sets[0].effective = on ? sets[0].permitted : 0;
+    syscall(SYS_capset, &header, sets);
+  }
+
+  std::filesystem::path m_path;
 };
 
 /// Runs `work` in a process of its own and kills it after `delay`, wherever it is.

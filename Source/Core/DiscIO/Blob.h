@@ -32,6 +32,9 @@ public:
 
   /// All of the bytes, or false past the end and for damaged data.
   virtual bool Read(u64 offset, u64 size, u8* out) = 0;
+  /// Whether all that was read so far is sound. A container may keep its checksum far behind the
+  /// bytes, so whoever hands them on asks this at the end.
+  virtual bool ConfirmReads() { return true; }
 };
 
 /// Opens an image by its first bytes; its name does not matter. Null with a text in `error`.

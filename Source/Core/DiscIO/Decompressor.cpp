@@ -5,6 +5,7 @@
 #include <zstd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
@@ -38,11 +39,21 @@ public:
   {
     while (!out.empty())
     {
-      if (m_input.empty() && m_left != 0 && !Refill())
+      if (!Advance(&out))
         return false;
-      const std::size_t before = out.size() + m_input.size();
-      if (!Step(&out) || out.size() + m_input.size() == before)
+    }
+    return true;
+  }
+
+  bool Finish(u64 most) final
+  {
+    std::array<u8, 0x4000> dropped;
+    for (u64 total = 0; IsChecksumAhead();)
+    {
+      std::span<u8> out = dropped;
+      if (total > most || !Advance(&out))
         return false;
+      total += dropped.size() - out.size();
     }
     return true;
   }
@@ -50,10 +61,20 @@ public:
 protected:
   virtual bool Restart() = 0;
   virtual bool Step(std::span<u8>* out) = 0;
+  virtual bool IsChecksumAhead() const { return false; }
 
   std::span<const u8> m_input;
 
 private:
+  /// False also when the decoder stands still.
+  bool Advance(std::span<u8>* out)
+  {
+    if (m_input.empty() && m_left != 0 && !Refill())
+      return false;
+    const std::size_t before = out->size() + m_input.size();
+    return Step(out) && out->size() + m_input.size() != before;
+  }
+
   bool Refill()
   {
     m_buffer.resize(INPUT_BUFFER_SIZE);
@@ -115,6 +136,8 @@ private:
     return result == BZ_OK || m_ended;
   }
 
+  bool IsChecksumAhead() const override { return !m_ended; }
+
   bz_stream m_stream{};
   bool m_ended = false;
 };
@@ -167,6 +190,7 @@ public:
 private:
   bool Restart() override
   {
+    m_ended = false;
     return m_context && !ZSTD_isError(ZSTD_DCtx_reset(m_context, ZSTD_reset_session_only));
   }
 
@@ -177,10 +201,14 @@ private:
     const std::size_t result = ZSTD_decompressStream(m_context, &output, &input);
     m_input = m_input.subspan(input.pos);
     *out = out->subspan(output.pos);
+    m_ended = result == 0;
     return !ZSTD_isError(result);
   }
 
+  bool IsChecksumAhead() const override { return !m_ended; }
+
   ZSTD_DCtx* m_context = ZSTD_createDCtx();
+  bool m_ended = false;
 };
 
 /// Segments of {u32 place, u32 size, data}; what lies between them is zero. A SHA-1 of all segments

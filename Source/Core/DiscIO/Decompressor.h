@@ -34,6 +34,9 @@ public:
   virtual bool Start(const FileUtil::DirectIOFile& file, u64 offset, u64 size) = 0;
   /// The next bytes of the piece: all of them, or false when it is damaged or has no more.
   virtual bool Read(std::span<u8> out) = 0;
+  /// Where a checksum follows the data: decodes the rest of the piece, which has `most` bytes at
+  /// most. False when the piece is damaged, and with it what `Read` gave.
+  virtual bool Finish(u64 /*most*/) { return true; }
 };
 
 /// Null for an unknown method or impossible properties.

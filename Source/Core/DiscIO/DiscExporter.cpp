@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "Common/DirectIOFile.h"
+#include "DiscIO/Blob.h"
 #include "DiscIO/FileSystemGCWii.h"
 
 namespace DiscIO
@@ -89,7 +90,10 @@ bool DiscExporter::Export(const std::string& folder,
       return false;
     }
   }
-  return true;
+  if (m_volume->GetBlob().ConfirmReads())
+    return true;
+  *error = "the disc image is damaged: a checksum is wrong";
+  return false;
 }
 
 bool DiscExporter::ExportFile(const std::string& path, u64 offset, u64 size,

@@ -30,6 +30,7 @@ public:
   const std::string& GetGameID() const { return m_game_id; }
   const std::string& GetInternalName() const { return m_internal_name; }
   const BlobReader& GetBlob() const { return *m_blob; }
+  BlobReader& GetBlob() { return *m_blob; }
 
   bool Read(u64 offset, u64 size, u8* out);
 

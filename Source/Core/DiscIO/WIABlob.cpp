@@ -95,6 +95,9 @@ public:
     return true;
   }
 
+  /// Records make a chunk longer by their heads, but never twice as long.
+  bool Finish(u64 chunk_size) { return m_source->Finish(2 * chunk_size); }
+
 private:
   /// Each record is data as it is, or the seed of padding.
   bool StartRecord()
@@ -136,6 +139,7 @@ public:
   u64 GetBlockSize() const override { return m_chunk_size; }
 
   bool Read(u64 offset, u64 size, u8* out) override;
+  bool ConfirmReads() override;
 
 private:
   std::string LoadTables(const u8* disc_record);
@@ -154,8 +158,9 @@ private:
   std::unique_ptr<Decompressor> m_uncompressed;
   ChunkReader m_reader;
   const Group* m_open_group = nullptr;  // whose chunk is being read
-  u64 m_reader_offset = 0;              // on the disc
-  std::vector<Block> m_blocks;          // the one used last comes first
+  bool m_gave_damaged_bytes = false;
+  u64 m_reader_offset = 0;      // on the disc
+  std::vector<Block> m_blocks;  // the one used last comes first
 };
 
 std::string WIABlob::Load()
@@ -267,9 +272,16 @@ std::string WIABlob::LoadTables(const u8* disc_record)
 
 bool WIABlob::ReadTable(u64 offset, u32 stored_size, std::span<u8> table)
 {
-  return table.empty() ||
-         (offset <= m_file.GetSize() && stored_size <= m_file.GetSize() - offset &&
-          m_decompressor->Start(m_file, offset, stored_size) && m_decompressor->Read(table));
+  return table.empty() || (offset <= m_file.GetSize() && stored_size <= m_file.GetSize() - offset &&
+                           m_decompressor->Start(m_file, offset, stored_size) &&
+                           m_decompressor->Read(table) && m_decompressor->Finish(m_chunk_size));
+}
+
+bool WIABlob::ConfirmReads()
+{
+  if (std::exchange(m_open_group, nullptr) && !m_reader.Finish(m_chunk_size))
+    m_gave_damaged_bytes = true;
+  return !m_gave_damaged_bytes;
 }
 
 bool WIABlob::Read(u64 offset, u64 size, u8* out)
@@ -330,7 +342,8 @@ const Block* WIABlob::FindBlock(u64 offset)
   if (!DecodeBlock(m_groups[area->first_group + chunk], chunk_offset, chunk_end, block))
   {
     block->data.clear();
-    m_open_group = nullptr;
+    // Earlier blocks of the chunk are as suspect.
+    m_gave_damaged_bytes |= std::exchange(m_open_group, nullptr) != nullptr;
     return nullptr;
   }
   return block;
@@ -347,6 +360,8 @@ bool WIABlob::DecodeBlock(const Group& group, u64 chunk_offset, u64 chunk_end, B
   }
   if (m_open_group != &group || m_reader_offset > block->disc_offset)
   {
+    if (m_open_group != &group && !ConfirmReads())
+      return false;
     Decompressor* source = group.compressed ? m_decompressor.get() : m_uncompressed.get();
     if (!m_reader.Start(m_file, source, group, chunk_offset, chunk_end))
       return false;
@@ -362,7 +377,7 @@ bool WIABlob::DecodeBlock(const Group& group, u64 chunk_offset, u64 chunk_end, B
   }
   block->data.resize(size);
   m_reader_offset += size;
-  return m_reader.Read(block->data);
+  return m_reader.Read(block->data) && (m_reader_offset < chunk_end || ConfirmReads());
 }
 }  // namespace
 

@@ -13,9 +13,12 @@ namespace
 bool DrawCheat(const BuiltinCheat& cheat, std::string_view disc_id, bool on)
 {
   const char* const id = cheat.ini_name.data();
-  if (on || disc_id.empty() || !cheat.GetCode(disc_id).empty())
+  if (cheat.HasCode(disc_id))
     return Widgets::Switch(id, cheat.title, cheat.description, on);
-  Widgets::UnavailableRow(id, cheat.title, cheat.description, "code not included");
+  constexpr char NO_CODE[] = "code not included";
+  if (on)
+    return Widgets::Switch(id, std::string(cheat.title) + " - " + NO_CODE, cheat.description, on);
+  Widgets::UnavailableRow(id, cheat.title, cheat.description, NO_CODE);
   return false;
 }
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <imgui.h>
 
+#include "launcher/controllers/ControllerProfile.h"
 #include "launcher/window/sections/Sections.h"
 #include "launcher/window/widgets/Widgets.h"
 
@@ -54,6 +55,13 @@ void DrawZButton(ControllerState* controllers, const FrontendSettings& settings)
                            "Press the button or trigger for Z, or wait to keep the old one.",
                            "Waiting...", Color::ACCENT))
       controllers->CancelDetection();
+    return;
+  }
+  if (controllers->GetDevices() == std::vector{std::string(KEYBOARD_DEVICE)})
+  {
+    if (Widgets::ActionRow("z", "Z button", "On the keyboard, D is the Z button.", "D",
+                           Color::ACCENT))
+      controllers->StartZDetection(now);
     return;
   }
   const bool is_default = settings.z_button.empty();

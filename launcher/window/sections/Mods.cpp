@@ -40,7 +40,9 @@ void DrawMods(SectionContext* context)
                         Widgets::CROSS_ROOM))
       switched = i;
     above_last = std::exchange(above, ImGui::GetItemID());
-    if (Widgets::Cross("remove", "Remove from the list. The folder stays."))
+    if (Widgets::Cross("remove", mod.in_load_folder
+                                     ? "Remove from the list. The folder moves from Load to Mods."
+                                     : "Remove from the list. The folder stays."))
       removed = i;
     ImGui::PopID();
   }

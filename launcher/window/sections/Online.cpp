@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <vector>
 
 #include <imgui.h>
@@ -15,12 +16,12 @@ void DrawOnline(SectionContext* context)
   std::string text = settings.Get().nickname;
   if (Widgets::TextField("nickname", "Nickname", "What the others see, up to 30 letters.", &text,
                          30))
-    settings.SetNickname(text);
+    context->edit_refused |= !settings.SetNickname(text);
 
   Widgets::Heading("Join a race");
   text = settings.Get().address;
   if (Widgets::TextField("address", "Room code / Host IP", "The host tells you.", &text, 253))
-    settings.SetAddress(text);
+    context->edit_refused |= !settings.SetAddress(text);
   const bool ready = state.game.GetGame() != nullptr;
   constexpr const char* NOT_READY = "Choose a game first, in GAME FILES & DISC IMAGE.";
   ImGui::BeginDisabled(!ready);
@@ -39,16 +40,11 @@ void DrawOnline(SectionContext* context)
   Widgets::Heading("Connection");
   text = std::to_string(settings.Get().port);
   if (Widgets::TextField("port", "UDP port", "The same for all players.", &text, 5, true))
-    settings.SetPort(text);
+    context->edit_refused |= !settings.SetPort(text);
   std::vector<std::string> buffers{"auto"};
   for (int frames = 1; frames <= 20; ++frames)
     buffers.push_back(std::to_string(frames));
-  int chosen = 0;
-  for (int i = 0; i < int(buffers.size()); ++i)
-  {
-    if (buffers[std::size_t(i)] == settings.Get().buffer)
-      chosen = i;
-  }
+  int chosen = std::atoi(settings.Get().buffer.c_str());  // 0 for "auto"
   if (Widgets::Choice("buffer", "Input buffer",
                       "Frames of delay. More of them smooth out a poor connection.", buffers,
                       &chosen))

@@ -220,6 +220,9 @@ void SectionView::DrawPanel(float x, float y, float width, float height)
                     ImGuiChildFlags_NavFlattened | ImGuiChildFlags_AlwaysUseWindowPadding);
   const Section shown = m_context->section;
   entry.draw(m_context);
+  // The press that ended the edit holds a button now, whose release would act on the old text.
+  if (std::exchange(m_context->edit_refused, false) && ImGui::IsMouseDown(ImGuiMouseButton_Left))
+    ImGui::ClearActiveID();
   if (const Section linked = std::exchange(m_context->section, shown); linked != shown)
   {
     ShowSection(linked);

@@ -33,6 +33,7 @@ struct SectionContext
   PathPicker* picker;
   bool fullscreen = false;                 // nothing else of the system can be seen
   Section section = Section::RaceControl;  // set it to show another one
+  bool edit_refused = false;               // set it when a field did not take what was typed
   bool with_gamepad = false;               // the player's last input came from one
   std::string gamepad_in_hand{};           // its device then
 };

@@ -2,12 +2,20 @@
 
 #include <algorithm>
 
+#include "Common/FileUtil.h"
 #include "Common/Text.h"
 #include "launcher/controllers/ControllerProfile.h"
 #include "launcher/controllers/ProfileEdits.h"
 
 namespace Launcher
 {
+ControllerState::ControllerState(SettingsState* settings, Message* message)
+    : m_settings(settings),
+      m_message(message),
+      m_found_devices(ReadProfileDevices(settings->GetUserDirectory()))
+{
+}
+
 void ControllerState::Update(std::vector<ConnectedPad> pads, Time now)
 {
   m_pads = std::move(pads);
@@ -41,7 +49,8 @@ std::string ControllerState::GetName(std::string_view device) const
 
 std::vector<std::string> ControllerState::GetDevices() const
 {
-  const std::vector<std::string>& devices = m_settings->Get().controllers;
+  const std::vector<std::string>& chosen = m_settings->Get().controllers;
+  const std::vector<std::string>& devices = chosen.empty() ? m_found_devices : chosen;
   const std::string spare = GetSpareDevice();
   const bool anyone_there =
       std::ranges::any_of(devices, [this](const auto& device) { return IsConnected(device); });
@@ -77,24 +86,7 @@ bool ControllerState::WriteProfile(const std::vector<std::string>& devices)
 {
   return m_settings->Run(
       [&](FrontendSettings* settings, std::string* error)
-      {
-        const std::filesystem::path& user_directory = m_settings->GetUserDirectory();
-        if (!settings->steering_wheel)
-          return GenerateControllerProfile(user_directory, devices, settings, error);
-        // A wheel takes the first port of a profile that is there already.
-        settings->steering_wheel = false;
-        if (!GenerateControllerProfile(user_directory, devices, settings, error))
-        {
-          settings->steering_wheel = true;
-          return false;
-        }
-        FrontendSettings with_wheel = *settings;
-        with_wheel.steering_wheel = true;
-        if (!GenerateControllerProfile(user_directory, devices, &with_wheel, error))
-          return false;
-        *settings = std::move(with_wheel);
-        return true;
-      });
+      { return GenerateAllPorts(m_settings->GetUserDirectory(), devices, settings, error); });
 }
 
 void ControllerState::SetDevice(std::size_t player, const std::string& device)
@@ -111,6 +103,9 @@ void ControllerState::SetDevice(std::size_t player, const std::string& device)
 
 void ControllerState::SetBoostOnX(bool boost_on_x)
 {
+  if (!FileUtil::Exists(GetProfilePath(m_settings->GetUserDirectory())) &&
+      !WriteProfile(GetDevices()))
+    return;
   m_settings->Run(
       [&](FrontendSettings* settings, std::string* error)
       { return ApplyBoostChoice(m_settings->GetUserDirectory(), boost_on_x, settings, error); });
@@ -147,8 +142,7 @@ bool ControllerState::PrepareRace(std::string_view starting_device)
           *settings = std::move(changed);
           return true;
         }
-        if (std::filesystem::exists(GetProfilePath(user_directory)) &&
-            ReadProfileDevices(user_directory).empty())
+        if (*status == NO_CONFIGURED_DEVICE)
           *status += ". Set the controls up anew in CONTROLLER.";
         return false;
       });

@@ -31,10 +31,7 @@ public:
   using Time = std::chrono::steady_clock::time_point;
   static constexpr std::size_t PLAYERS = 4;
 
-  ControllerState(SettingsState* settings, Message* message)
-      : m_settings(settings), m_message(message)
-  {
-  }
+  ControllerState(SettingsState* settings, Message* message);
 
   /// Each frame, with what is plugged in and pressed now. Ends a detection that found something.
   void Update(std::vector<ConnectedPad> pads, Time now);
@@ -87,6 +84,7 @@ private:
 
   SettingsState* m_settings;
   Message* m_message;
+  std::vector<std::string> m_found_devices;  // of the profile at the start, until someone chooses
   std::vector<ConnectedPad> m_pads;
   std::vector<std::pair<std::string, ZButtonDetection>> m_z_detections;  // one for each device
   AxisDetection m_axis_detection;

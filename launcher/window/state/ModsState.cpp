@@ -38,24 +38,46 @@ void ModsState::SetGame(std::string_view disc_id)
   m_disc_id = disc_id;
   m_entries.clear();
   m_found.clear();
-  Apply(
-      [this](std::vector<ModEntry>* entries, std::string*)
-      {
-        *entries = LoadModList(m_settings->GetUserDirectory(), m_disc_id);
-        return true;
-      });
+  m_loaded = false;
+  Load();
+}
+
+bool ModsState::Load()
+{
+  if (!m_loaded)
+  {
+    Apply(
+        [this](std::vector<ModEntry>* entries, std::string* error)
+        {
+          *entries = LoadModList(m_settings->GetUserDirectory(), m_disc_id, error);
+          m_loaded = error->empty();
+          return m_loaded;
+        });
+  }
+  return m_loaded;
 }
 
 bool ModsState::Add(const std::filesystem::path& folder)
 {
-  return Apply([&](std::vector<ModEntry>* entries, std::string* error)
+  return Load() &&
+         Apply([&](std::vector<ModEntry>* entries, std::string* error)
                { return AddModFolder(m_settings->GetUserDirectory(), folder, entries, error); });
+}
+
+bool ModsState::SwitchEntry(ModEntry* entry, bool enabled, std::string* text)
+{
+  const bool moves = entry->in_load_folder && !enabled;
+  if (!SwitchMod(m_settings->GetUserDirectory(), entry, enabled, text))
+    return false;
+  if (moves)
+    *text = "The folder is now " + entry->path.string();
+  return true;
 }
 
 void ModsState::Switch(std::size_t index, bool enabled)
 {
   Apply([&](std::vector<ModEntry>* entries, std::string* error)
-        { return SwitchMod(m_settings->GetUserDirectory(), &(*entries)[index], enabled, error); });
+        { return SwitchEntry(&(*entries)[index], enabled, error); });
 }
 
 void ModsState::Remove(std::size_t index)
@@ -64,7 +86,7 @@ void ModsState::Remove(std::size_t index)
       [&](std::vector<ModEntry>* entries, std::string* error)
       {
         // One that lies in the Load folder would be found there again.
-        if (!SwitchMod(m_settings->GetUserDirectory(), &(*entries)[index], false, error))
+        if (!SwitchEntry(&(*entries)[index], false, error))
           return false;
         entries->erase(entries->begin() + std::ptrdiff_t(index));
         return true;

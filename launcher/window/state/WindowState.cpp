@@ -53,7 +53,7 @@ void WindowState::StartSession(SessionMode mode, std::string_view starting_devic
         ". Connect the disk that it is on, or extract it again in GAME FILES & DISC IMAGE.");
     return;
   }
-  if (!controllers.PrepareRace(starting_device))
+  if (!mods.Load() || !controllers.PrepareRace(starting_device))
     return;
   settings.Run(
       [&](FrontendSettings* record, std::string* error)

@@ -233,6 +233,20 @@ TEST(ControllerProfile, IsCopiedOnlyWhenAPersonWroteIt)
   settings.steering_wheel = false;
   ASSERT_TRUE(generate("Axis 2+") && generate("Axis 2+")) << error;
   EXPECT_EQ(ReadWholeFile(copy), HAND_MADE);
+
+  // One line is enough, also of those that the launcher edits.
+  std::filesystem::remove(copy);
+  ASSERT_TRUE(ApplyZButtonChoice(user.Path(), "Pad", "Trigger L", &settings, &error));
+  ASSERT_TRUE(ApplyBoostChoice(user.Path(), true, &settings, &error) && generate("Axis 2+"));
+  EXPECT_FALSE(FileUtil::Exists(copy));
+  for (const char* binding : {"`Button X`", "`Button Y`", "`Trigger L`"})
+  {
+    const std::string mine = Replace(ReadWholeFile(user / PROFILE), {{binding, "`Thumb R`"}});
+    user.Write(PROFILE, mine);
+    ASSERT_TRUE(generate("Axis 2+") && FileUtil::Exists(copy)) << binding;
+    EXPECT_EQ(ReadWholeFile(copy), mine);
+    std::filesystem::remove(copy);
+  }
 }
 
 TEST(ZButtonDetection, WaitsForAPressOfAnAllowedInput)

@@ -74,7 +74,7 @@ TEST(FirstLaunchSetup, CanBeTriedAgain)
     const FullDisk full_disk(4096);
     EXPECT_FALSE(RunFirstLaunchSetup(user, seed, &error));
   }
-  EXPECT_TRUE(error.starts_with("can't write ")) << error;
+  EXPECT_EQ(error, "can't write " + (user / AMERICAN_CARD).string());
   EXPECT_TRUE(ReadFileTree(user).empty());
 
   folder.Write("user/GC.morvin-tmp/EUR", "no folder can be made here");

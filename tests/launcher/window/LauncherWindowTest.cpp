@@ -6,6 +6,7 @@
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
@@ -65,6 +66,16 @@ struct Launchers : testing::Test
     for (int i = 0; i < times && !exit_code; ++i)
       exit_code = window->Turn();
   }
+  /// For input that went straight to imgui: the window draws only while something happens.
+  void Draw(int frames)
+  {
+    for (int i = 0; i < frames; ++i)
+    {
+      SDL_Event event{.type = SDL_EVENT_USER};
+      SDL_PushEvent(&event);
+      Turn(1);
+    }
+  }
   bool TurnUntil(const std::function<bool()>& condition)
   {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
@@ -79,6 +90,36 @@ struct Launchers : testing::Test
       SDL_SetJoystickVirtualButton(pad, button, down);
       Turn(3);
     }
+  }
+  void PressKey(ImGuiKey key)
+  {
+    for (const bool down : {true, false})
+    {
+      ImGui::GetIO().AddKeyEvent(key, down);
+      Draw(3);
+    }
+  }
+  /// As fast as the window can see it.
+  void Click(ImVec2 at)
+  {
+    ImGui::GetIO().AddMousePosEvent(at.x, at.y);
+    Draw(2);
+    for (const bool down : {true, false})
+      ImGui::GetIO().AddMouseButtonEvent(ImGuiMouseButton_Left, down);
+    Draw(4);
+  }
+  /// The middle of each of the section's first controls.
+  std::vector<ImVec2> FindControls(int count)
+  {
+    std::vector<ImVec2> places;
+    for (int i = 0; i < count; ++i)
+    {
+      if (i > 0)
+        PressKey(ImGuiKey_DownArrow);
+      ImGuiWindow* const panel = ImGui::GetCurrentContext()->NavWindow;
+      places.push_back(ImGui::WindowRectRelToAbs(panel, panel->NavRectRel[0]).GetCenter());
+    }
+    return places;
   }
 
   PlayersDesk desk;
@@ -230,4 +271,63 @@ TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
   ASSERT_EQ(state->mods.Get().size(), 1u);
   Press(SDL_GAMEPAD_BUTTON_SOUTH);
   EXPECT_FALSE(state->mods.Get()[0].enabled);
+}
+
+TEST_F(Launchers, StartNothingByTheClickThatEndsARefusedEdit)
+{
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  setenv("MORVIN_PREVIEW_SECTION", "online", 1);
+  Open();
+  unsetenv("MORVIN_PREVIEW_SECTION");
+  ASSERT_TRUE(TurnUntil([&] { return state->GetNextStep() == WindowState::NextStep::Race; }));
+  enum
+  {
+    NICKNAME,
+    ADDRESS,
+    JOIN,
+    HOST,
+    PORT
+  };
+  const std::vector<ImVec2> controls = FindControls(5);
+  const auto type = [&](int field, const char* text)
+  {
+    Click(controls[std::size_t(field)]);
+    ImGui::GetCurrentContext()->InputTextState.SelectAll();
+    ImGui::GetIO().AddInputCharactersUTF8(text);
+    Draw(3);
+  };
+
+  const struct
+  {
+    int field;
+    const char* text;
+    std::size_t button;
+  } cases[] = {{ADDRESS, "192.168.1.20:2626", JOIN}, {PORT, "0", JOIN}, {NICKNAME, " ", HOST}};
+  for (const auto& c : cases)
+  {
+    state->message.Clear();
+    type(c.field, c.text);
+    Click(controls[c.button]);
+    ASSERT_FALSE(state->GetSession()) << c.text;
+    EXPECT_TRUE(state->message.is_error) << c.text;
+  }
+
+  type(ADDRESS, "192.168.1.20");
+  Click(controls[JOIN]);
+  EXPECT_TRUE(state->GetSession());
+  EXPECT_EQ(state->settings.Get().address, "192.168.1.20");
+}
+
+TEST_F(Launchers, SwitchOnNoCheatThatHasNoCode)
+{
+  setenv("MORVIN_PREVIEW_SECTION", "cheats", 1);
+  Open();
+  unsetenv("MORVIN_PREVIEW_SECTION");
+  const ImVec2 unlock_everything = FindControls(1)[0];
+  state->settings.Set(&FrontendSettings::cheats, true);
+  for (int i = 0; i < 2; ++i)
+  {
+    Click(unlock_everything);
+    EXPECT_FALSE(state->settings.Get().cheats) << i;
+  }
 }

@@ -108,6 +108,33 @@ TEST(DiscImage, EveryContainerGivesTheSameFiles)
   }
 }
 
+// A chunk's checksum stands at its end, which may lie far behind the last byte of any file.
+TEST(DiscImage, DamageThatOnlyAChecksumShowsFailsTheExport)
+{
+  const TemporaryFolder folder;
+  Bytes disc = MakeSampleDisc().Build();
+  const std::string iso = folder / "disc.iso";
+  const std::string image = folder / "damaged";
+  WriteWholeFile(iso, disc);
+  std::filesystem::resize_file(iso, 1459978240);
+  RunWit("copy --raw --wia=BZIP2@1 " + iso + " " + (folder / "disc.wia"));
+  const std::string wia = ReadWholeFile(folder / "disc.wia");
+  disc.resize(4 << 20);
+  const Bytes rvz = TestRVZ(disc, true, 2 << 20).image;
+
+  for (const auto& [sound, type] : {std::pair(wia, BlobType::WIA),
+                                    std::pair(std::string(rvz.begin(), rvz.end()), BlobType::RVZ)})
+  {
+    for (const std::size_t before_end : {0x4000, 0x5000, 0x6000, 0x7000})
+    {
+      std::string damaged = sound;
+      damaged[damaged.size() - before_end] ^= 1;
+      WriteWholeFile(image, damaged);
+      EXPECT_TRUE(ExportImage(image, type).contains("error")) << int(type) << " " << before_end;
+    }
+  }
+}
+
 TEST(DiscImage, PaddingGrowsFromItsSeed)
 {
   Bytes disc = MakeSampleDisc().Build();

@@ -32,7 +32,10 @@ Bytes Compress(const Bytes& data, bool compressed)
   if (!compressed)
     return data;
   Bytes out(ZSTD_compressBound(data.size()));
-  out.resize(ZSTD_compress(out.data(), out.size(), data.data(), data.size(), 5));
+  ZSTD_CCtx* const context = ZSTD_createCCtx();
+  ZSTD_CCtx_setParameter(context, ZSTD_c_checksumFlag, 1);
+  out.resize(ZSTD_compress2(context, out.data(), out.size(), data.data(), data.size()));
+  ZSTD_freeCCtx(context);
   return out;
 }
 

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include "launcher/Interruptions.h"
 #include "launcher/controllers/ControllerProfile.h"
 #include "launcher/controllers/ProfileEdits.h"
 #include "launcher/game/DefaultGame.h"
@@ -236,6 +237,11 @@ TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
   controllers.SetDevice(1, KEYBOARD);
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/Wheel", KEYBOARD));
   EXPECT_TRUE(Load().steering_wheel);
+  state->settings.Set(&FrontendSettings::wheel_gas, "no axis");
+  controllers.ResetProfile();
+  EXPECT_EQ(state->message.text, "invalid wheel axis binding");
+  EXPECT_TRUE(state->settings.Get().steering_wheel) << "a failure changes nothing";
+  state->settings.Set(&FrontendSettings::wheel_gas, "Axis 2-");
   controllers.SetDevice(1, "");
   controllers.SetWheel(false);
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A"));
@@ -267,4 +273,60 @@ TEST_F(WindowStates, ChangeTheListOfMods)
   EXPECT_TRUE(state->mods.Get().empty());
   EXPECT_EQ(ReadWholeFile(desk.user / "Config/morvin-mods.txt"), "");
   EXPECT_TRUE(fs::exists(mod / "tex1_1.png"));
+
+  desk.folder.Write("user/Load/Textures/GXQE01/Old/tex1_1.png", "");
+  Open();
+  state->mods.Remove(0);
+  EXPECT_THAT(state->message.text, HasSubstr((desk.user / "Mods/Old").string()));
+}
+
+TEST_F(WindowStates, NeverReplaceAFileThatCannotBeRead)
+{
+  OpenWithGame();
+  desk.folder.Write("mods/Neon/metadata.json", "{}");
+  ASSERT_TRUE(state->mods.Add(desk.folder / "mods/Neon"));
+  state->controllers.ResetProfile();
+  const std::function<void()> race = [&] { state->StartSession(SessionMode::Solo); };
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"Config/GCPadNew.ini", [&] { state->controllers.ResetProfile(); }},
+      {"Config/GCPadNew.ini", [&] { state->controllers.SetBoostOnX(true); }},
+      {"Config/GCPadNew.ini", race},
+      {"Config/GraphicMods/GXQE01.json", race},
+      {"config.ini", [&] { state->settings.SetShowFPS(false); }},
+      {"Config/morvin-mods.txt", [&] { Open(); }},
+  };
+  for (const auto& [name, act] : cases)
+  {
+    const fs::path file = desk.user / name;
+    const std::string before = ReadWholeFile(file);
+    {
+      const UnreadableFile unreadable(file);
+      act();
+    }
+    EXPECT_EQ(state->message.text, "can't read " + file.string());
+    EXPECT_EQ(ReadWholeFile(file), before) << name;
+  }
+
+  // The player has put that right.
+  race();
+  EXPECT_THAT(ReadWholeFile(desk.user / "Config/morvin-mods.txt"), HasSubstr("Neon"));
+}
+
+TEST_F(WindowStates, WriteAProfileWhenBoostOnXFindsNone)
+{
+  Open();
+  state->controllers.SetBoostOnX(true);
+  ASSERT_EQ(state->message.text, "");
+  EXPECT_THAT(ReadWholeFile(GetProfilePath(desk.user)), HasSubstr("Buttons/X = `S`"));
+  EXPECT_TRUE(Load().boost_on_x);
+}
+
+TEST_F(WindowStates, StartFromTheDevicesOfAProfileThatIsThere)
+{
+  const std::string profile = "[GCPad1]\n[unfinished\nDevice = SDL/0/A\n";
+  desk.folder.Write("user/Config/GCPadNew.ini", profile);
+  Open();
+  EXPECT_THAT(state->controllers.GetDevices(), ElementsAre("SDL/0/A"));
+  EXPECT_TRUE(state->controllers.PrepareRace(""));
+  EXPECT_EQ(ReadWholeFile(GetProfilePath(desk.user)), profile);
 }
