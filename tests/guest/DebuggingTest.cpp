@@ -81,7 +81,7 @@ public:
         const std::optional<u32> place =
             GetGuestMemoryAccessors(GuestMemory::Effective).Search(guard, 0x00100000, text, true);
         ASSERT_TRUE(place);
-        power_pc.GetDebugInterface().GetPatches().AddOnce(guard, *place, {'B', 'E', 'S', 'T', ':'});
+        power_pc.GetDebugInterface().AddPatch(guard, *place, {'B', 'E', 'S', 'T', ':'});
         break;
       }
       default:
@@ -96,7 +96,9 @@ public:
 class DebuggingEitherCore : public testing::TestWithParam<bool>
 {
 };
-INSTANTIATE_TEST_SUITE_P(, DebuggingEitherCore, testing::Bool(), [](const auto& info) { return info.param ? "Recompiler" : "Interpreter"; });
+INSTANTIATE_TEST_SUITE_P(, DebuggingEitherCore, testing::Bool(),
+                         [](const auto& info)
+                         { return info.param ? "Recompiler" : "Interpreter"; });
 }  // namespace
 
 TEST_P(DebuggingEitherCore, StopsAndChangesACompiledProgram)
@@ -110,7 +112,7 @@ TEST_P(DebuggingEitherCore, StopsAndChangesACompiledProgram)
       std::string output;
       const Guest::RunResult result = Guest::Run(
           ReadGuestProgram(variant), {.machine = *Guest::ParseMachineKind(machine),
-.recompiler = GetParam(),
+                                      .recompiler = GetParam(),
                                       .write = [&](std::string_view text) { output += text; },
                                       .use_symbols = true,
                                       .debug = std::ref(session)});
@@ -131,7 +133,9 @@ TEST_P(DebuggingEitherCore, LogsWhatTheProgramReports)
         if (line.find("[OSReport]") != line.npos)
           log += line.substr(line.find("| ") + 2);
       });
-  Guest::RunOptions options{.recompiler = GetParam(), .write = [&log](std::string_view text) { log += text; }, .use_symbols = true};
+  Guest::RunOptions options{.recompiler = GetParam(),
+                            .write = [&log](std::string_view text) { log += text; },
+                            .use_symbols = true};
   // Compiled code logs only for someone who debugs.
   if (GetParam())
     options.debug = [](const CPUThreadGuard&) {};

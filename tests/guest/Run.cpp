@@ -2,10 +2,12 @@
 
 #include <array>
 #include <chrono>
+#include <cstdio>
 #include <stdexcept>
 
 #include <fmt/format.h>
 
+#include "Common/Alert.h"
 #include "Common/AutoResetEvent.h"
 #include "Common/Config/Layers.h"
 #include "Common/Swap.h"
@@ -29,6 +31,8 @@ namespace
 constexpr u32 SYSTEM_CALL_REGISTER = 0x0C00F000;
 constexpr u32 CRASH_REGISTER = 0x0C00F004;
 
+constexpr int CRASHED = 125;
+
 constexpr u32 SYSTEM_CALL_VECTOR = 0xC00;
 constexpr u32 FIRST_VECTOR = 0x100, LAST_VECTOR = 0x1700;
 
@@ -37,6 +41,9 @@ constexpr u32 PAGE_TABLE = 0x00010000;
 constexpr u32 PAGE_TABLE_GROUPS = 1024;
 constexpr u32 VSID = 0x00ABCD;
 constexpr u32 FIRST_MAPPED_PAGE = 0x00020000;  // nothing below: null pointers fault
+
+// The stack grows down from the end of the RAM, and the heap up to here.
+constexpr u32 STACK_BOTTOM = RAM_SIZE - 0x100000;
 
 constexpr u32 HID0_CACHES = 0xC000;
 constexpr u32 HID2_GEKKO = 0xB0000000;  // paired singles, quantized transfers, locked cache
@@ -74,12 +81,20 @@ public:
     if (m_options.debug)
       m_options.debug(Core::CPUThreadGuard(m_system));
     const auto start = std::chrono::steady_clock::now();
+    // The machine would go on where the program has gone wrong.
+    Common::SetAlertHandler(
+        [this](std::string_view text, bool, Common::AlertStyle)
+        {
+          End(CRASHED, std::string(text));
+          return true;
+        });
     m_system.GetCPU().SetStepping(false);
     WaitForEnd();
     m_result.seconds =
         std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     ForgetDebugging();
     Core::StopMachine(m_system);
+    Common::SetAlertHandler({});
     return m_result;
   }
 
@@ -155,7 +170,7 @@ private:
     }
     m_power_pc.OnMsrChanged();
 
-    // The stack grows down from the end of the RAM; its first frame has no caller.
+    // The first frame has no caller.
     m_state.gpr[1] = RAM_SIZE - 0x40;
     m_state.pc = m_state.next_pc = m_program.entry;
   }
@@ -222,22 +237,23 @@ private:
   void ServeCall(u32 number)
   {
     constexpr u32 EXIT = 1, WRITE = 4, BRK = 45, EXIT_GROUP = 234;
-    constexpr u32 NO_SUCH_CALL = 38;
+    constexpr u32 BAD_DESCRIPTOR = 9, NO_SUCH_CALL = 38;
+    if (m_has_ended)
+      return;
     u32 result = m_state.gpr[3];
     bool failed = false;
     switch (number)
     {
       case EXIT:
       case EXIT_GROUP:
-        m_result.exit_code = int(m_state.gpr[3] & 0xFF);
-        End();
+        End(int(m_state.gpr[3] & 0xFF));
         return;
       case WRITE:
-        result = m_state.gpr[5];
-        m_options.write(ReadGuest(m_state.gpr[4], m_state.gpr[5]));
+        failed = !Write(m_state.gpr[3], ReadGuest(m_state.gpr[4], m_state.gpr[5]));
+        result = failed ? BAD_DESCRIPTOR : m_state.gpr[5];
         break;
       case BRK:
-        if (result >= m_program.end && result < m_state.gpr[1])
+        if (result >= m_program.end && result <= STACK_BOTTOM)
           m_break = result;
         result = m_break;
         break;
@@ -251,6 +267,15 @@ private:
     m_state.cr.Unpack(failed ? cr | 0x10000000 : cr & ~0x10000000u);
   }
 
+  bool Write(u32 descriptor, std::string_view bytes)
+  {
+    if (descriptor == 1)
+      m_options.write(bytes);
+    else if (descriptor == 2)
+      std::fwrite(bytes.data(), 1, bytes.size(), stderr);
+    return descriptor == 1 || descriptor == 2;
+  }
+
   std::string ReadGuest(u32 address, u32 size)
   {
     const Core::CPUThreadGuard guard(m_system);
@@ -262,18 +287,19 @@ private:
 
   void Crash()
   {
-    m_result.exit_code = 125;
-    m_result.crash = fmt::format("the guest raised exception {:#x} at {:#010x} (DAR {:#010x})",
-                                 m_state.pc & ~0xFFu, m_state.spr[PowerPC::SPR_SRR0],
-                                 m_state.spr[PowerPC::SPR_DAR]);
-    End();
+    End(CRASHED, fmt::format("the guest raised exception {:#x} at {:#010x} (DAR {:#010x})",
+                             m_state.pc & ~0xFFu, m_state.spr[PowerPC::SPR_SRR0],
+                             m_state.spr[PowerPC::SPR_DAR]));
   }
 
-  void End()
+  /// The first reason counts: the guest runs on to the end of its block.
+  void End(int exit_code, std::string crash = {})
   {
     if (m_has_ended)
       return;
     m_has_ended = true;
+    m_result.exit_code = exit_code;
+    m_result.crash = std::move(crash);
     m_result.ticks = u64(m_system.GetCoreTiming().GetTicks());
     m_system.GetCPU().Break();
     m_ended.Set();

@@ -31,7 +31,7 @@ struct RunOptions
   MachineKind machine = MachineKind::Bat;
   bool recompiler = false;
   std::function<void(JitOptions&)> adjust_recompiler = nullptr;
-  /// Gets what the guest writes to its output, on the CPU thread.
+  /// Gets what the guest writes to its output, on the CPU thread. Its error stream is ours.
   std::function<void(std::string_view)> write;
   /// Names the program's functions for whoever debugs, and logs what its known ones print.
   bool use_symbols = false;
@@ -48,6 +48,6 @@ struct RunResult
   double seconds = 0;
 };
 
-/// Starts a machine, runs the program to its end and stops the machine.
+/// Starts a machine, runs the program to its end and stops the machine. An alert ends it too.
 RunResult Run(const Program& program, const RunOptions& options);
 }  // namespace Guest

@@ -9,6 +9,7 @@
 #include "Core/HW/DSPEmulator.h"
 #include "Core/HostReceiver.h"
 #include "Core/NetPlayClient.h"
+#include "Core/PauseLock.h"
 #include "Core/System.h"
 #include "InputCommon/GCAdapter.h"
 #include "InputCommon/Pad.h"
@@ -22,9 +23,9 @@ static std::atomic<bool> s_wants_determinism = false;
 static std::atomic<bool> s_throttler_temporarily_disabled = false;
 static thread_local bool t_is_cpu_thread = false;
 
-// One thread at a time pauses the machine. The lock guards the two counters.
+// One thread at a time pauses the machine. The lock guards the depth below it.
+static thread_local int t_pause_depth = 0;
 static std::recursive_mutex s_pause_mutex;
-static int s_pause_depth = 0;
 static int s_stopping_depth = 0;  // of the pause that has stopped the machine; 0 without one
 
 State GetState(System& system)
@@ -87,16 +88,21 @@ static void ResetAllRumble()
     Pad::ResetRumble(pad);
 }
 
+bool HoldsPauseLock()
+{
+  return t_pause_depth != 0;
+}
+
 bool PauseAndLockSystem(System& system)
 {
   s_pause_mutex.lock();
-  ++s_pause_depth;
+  ++t_pause_depth;
   if (s_stopping_depth != 0)
     return false;  // an enclosing pause has done it
   if (s_state != State::Running)
     return true;
 
-  s_stopping_depth = s_pause_depth;
+  s_stopping_depth = t_pause_depth;
   const bool was_unpaused = system.GetCPU().PauseAndLock();
   if (DSPEmulator* const dsp = system.GetDSP().GetDSPEmulator())
     dsp->Pause();
@@ -109,7 +115,7 @@ void UnlockAndRestoreSystem(System& system, bool unpause)
 {
   const std::unique_lock unlock_at_exit(s_pause_mutex, std::adopt_lock);
   // What this pause has stopped goes on, whatever has become of the machine's state meanwhile.
-  if (s_stopping_depth == s_pause_depth--)
+  if (s_stopping_depth == t_pause_depth--)
   {
     s_stopping_depth = 0;
     if (DSPEmulator* const dsp = system.GetDSP().GetDSPEmulator())

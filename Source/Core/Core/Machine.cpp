@@ -15,6 +15,7 @@
 #include "Core/HW/ProcessorInterface.h"
 #include "Core/HW/TimerUnit.h"
 #include "Core/IOS/Kernel.h"
+#include "Core/PauseLock.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/Jit64/Jit64.h"
 #include "Core/PowerPC/JitInterface.h"
@@ -109,6 +110,8 @@ void TakeDown(System& system, CPUCoreBase& core)
 
 bool StartMachine(System& system, const MachineOptions& options)
 {
+  if (HoldsPauseLock())
+    return false;
   // Who wants to pause the machine sees all of it or none, here and at its stop.
   const CPUThreadGuard guard(system);
   if (GetState(system) != State::Uninitialized)

@@ -30,7 +30,8 @@ struct MachineOptions
 
 /// Brings a machine up, with its memory zeroed and its CPU stepping, so that the caller can load a
 /// program, set `pc` and `next_pc` and call `CPU::CPUManager::SetStepping(false)`. False when one
-/// is up already or the host lacks memory or threads for it. Whoever starts a machine stops it, on
+/// is up already or the host lacks memory or threads for it, and under the caller's own pause or
+/// `CPUThreadGuard`, which would not hold the new machine. Whoever starts a machine stops it, on
 /// any thread but the CPU's.
 bool StartMachine(System& system, const MachineOptions& options = {});
 

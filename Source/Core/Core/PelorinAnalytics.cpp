@@ -63,10 +63,12 @@ std::string DrawUniqueId()
 PelorinAnalytics& PelorinAnalytics::Instance()
 {
   static PelorinAnalytics instance;
-  // Not in the constructor: to store a new id runs the settings' callbacks, which may come here.
-  static std::atomic<bool> started = false;
-  if (!started.exchange(true))
-    instance.Start();
+  static std::once_flag built;
+  std::call_once(built, [] { instance.Build(); });
+  // Outside: the settings' callbacks may come here, with the lock of their list held.
+  static std::atomic<bool> follows = false;
+  if (!follows.exchange(true))
+    instance.FollowSettings();
   return instance;
 }
 
@@ -80,17 +82,31 @@ PelorinAnalytics::~PelorinAnalytics()
 
 void PelorinAnalytics::Start()
 {
+  Build();
+  FollowSettings();
+}
+
+void PelorinAnalytics::Build()
+{
   m_enabled = MainSettings::AnalyticsEnabled.Get();
   ReloadConfig();
   BuildBaseReport();
+}
+
+void PelorinAnalytics::FollowSettings()
+{
   m_settings_callback = Config::AddChangeCallback([this] { OnSettingsChanged(); });
+  OnSettingsChanged();
+  StoreNewId();
 }
 
 void PelorinAnalytics::OnSettingsChanged()
 {
   const bool enabled = MainSettings::AnalyticsEnabled.Get();
-  if (m_enabled.exchange(enabled) != enabled)
-    ReloadConfig();
+  if (m_enabled.exchange(enabled) == enabled)
+    return;
+  ReloadConfig();
+  StoreNewId();
 }
 
 void PelorinAnalytics::ReloadConfig()
@@ -99,17 +115,18 @@ void PelorinAnalytics::ReloadConfig()
   const bool is_new = id.empty();
   if (is_new)
     id = DrawUniqueId();
-  {
-    std::lock_guard lock(m_mutex);
-    m_sender.SetBackend(m_enabled ? std::make_shared<Common::HttpReportBackend>(ENDPOINT)
-                                  : nullptr);
-    m_unique_id = id;
-  }
-  if (is_new)
-  {
-    Config::SetOnLayer(Config::LayerKind::Base, MainSettings::AnalyticsID, id);
-    Config::SaveAllLayers();
-  }
+  std::lock_guard lock(m_mutex);
+  m_sender.SetBackend(m_enabled ? std::make_shared<Common::HttpReportBackend>(ENDPOINT) : nullptr);
+  m_unique_id = id;
+  m_has_new_id = is_new;
+}
+
+void PelorinAnalytics::StoreNewId()
+{
+  if (!m_has_new_id.exchange(false))
+    return;
+  Config::SetOnLayer(Config::LayerKind::Base, MainSettings::AnalyticsID, GetUniqueId());
+  Config::SaveAllLayers();
 }
 
 void PelorinAnalytics::BuildBaseReport()

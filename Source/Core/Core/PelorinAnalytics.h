@@ -71,6 +71,10 @@ public:
   const Common::ReportSenderThread& GetSender() const { return m_sender; }
 
 private:
+  /// Only reads the settings. The reporter is whole afterwards.
+  void Build();
+  void FollowSettings();
+  void StoreNewId();
   void OnSettingsChanged();
   void ReloadConfig();
   void BuildBaseReport();
@@ -84,6 +88,7 @@ private:
   Common::ReportWriter m_game_report;  // what every event of the running game starts with
   Common::ReportSenderThread m_sender;
   std::atomic<bool> m_enabled = false;
+  std::atomic<bool> m_has_new_id = false;  // that the settings don't know yet
   u64 m_settings_callback = NO_CALLBACK;
 
   static constexpr u64 NO_CALLBACK = ~u64{0};

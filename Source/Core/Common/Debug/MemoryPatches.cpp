@@ -60,8 +60,7 @@ void MemoryPatchList::DisableOnce(const Core::CPUThreadGuard& guard)
 
 void MemoryPatchList::Exchange(const Core::CPUThreadGuard& guard, MemoryPatch& patch)
 {
-  if (WriteBytes(guard, patch.address, patch.value, true))
-    patch.is_in_memory = !patch.is_in_memory;
+  patch.value = WriteBytes(guard, patch, patch.places);
 }
 
 void MemoryPatchList::SetState(const Core::CPUThreadGuard& guard, std::size_t index,
@@ -74,19 +73,26 @@ void MemoryPatchList::SetState(const Core::CPUThreadGuard& guard, std::size_t in
     m_has_each_frame = true;
     return;
   }
-  if (patch.is_in_memory == (state == MemoryPatch::State::Enabled))
+  const bool enable = state == MemoryPatch::State::Enabled;
+  if (patch.IsInMemory() == enable)
+    return;
+  if (enable)
+    patch.places = FindPlaces(guard, patch);
+  if (!patch.IsInMemory())
     return;
 
   // What lies on top holds bytes of this one. It goes off first, and back on afterwards.
   std::vector<MemoryPatch*> lifted;
   for (std::size_t i = m_patches.size() - 1; i > index; --i)
   {
-    if (!m_patches[i].is_in_memory)
+    if (!m_patches[i].IsInMemory())
       continue;
     Exchange(guard, m_patches[i]);
     lifted.push_back(&m_patches[i]);
   }
   Exchange(guard, patch);
+  if (!enable)
+    patch.places.clear();
   for (; !lifted.empty(); lifted.pop_back())
     Exchange(guard, *lifted.back());
 }
@@ -131,7 +137,7 @@ void MemoryPatchList::ApplyEachFrame(const Core::CPUThreadGuard& guard)
 
 void MemoryPatchList::WriteStoredBytes(const Core::CPUThreadGuard& guard, std::size_t index)
 {
-  MemoryPatch& patch = m_patches.at(index);
-  WriteBytes(guard, patch.address, patch.value, false);
+  const MemoryPatch& patch = m_patches.at(index);
+  WriteBytes(guard, patch, FindPlaces(guard, patch));
 }
 }  // namespace Common

@@ -30,7 +30,11 @@ struct MemoryPatch
   std::vector<u8> value;  // of a patch that is in memory: what it has replaced
   State state = State::Enabled;
   Type type = Type::Once;
-  bool is_in_memory = false;  // stays false for those of each frame, which restore nothing
+  /// Where each byte stands while the patch is in memory; its address may lead elsewhere by now.
+  /// Stays empty for those of each frame, which restore nothing.
+  std::vector<u32> places{};
+
+  bool IsInMemory() const { return !places.empty(); }
 };
 
 /// A debugger's changes of guest memory. A patch of the type `Once` stands in memory while it is
@@ -68,10 +72,12 @@ public:
   void WriteStoredBytes(const Core::CPUThreadGuard& guard, std::size_t index);
 
 protected:
-  /// Writes the bytes, and puts those that they replace in their place when `exchange` is set.
-  /// False, and nothing done, where there is no memory.
-  virtual bool WriteBytes(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8>& bytes,
-                          bool exchange) = 0;
+  /// The physical address of each byte; none unless all are in memory.
+  virtual std::vector<u32> FindPlaces(const Core::CPUThreadGuard& guard,
+                                      const MemoryPatch& patch) = 0;
+  /// Writes the patch's bytes to the places, and returns those that they replace.
+  virtual std::vector<u8> WriteBytes(const Core::CPUThreadGuard& guard, const MemoryPatch& patch,
+                                     const std::vector<u32>& places) = 0;
 
 private:
   void Add(const Core::CPUThreadGuard& guard, MemoryPatch patch);

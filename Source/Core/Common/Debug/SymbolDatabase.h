@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,7 +33,7 @@ struct Symbol
   static constexpr u32 STRAIGHT = 0x20;        // without conditional branches inside
 
   std::string name;
-  std::string function_name;  // the name without arguments
+  std::string function_name;      // the name without arguments
   std::vector<SymbolCall> calls;  // in code order
   u32 hash = 0;                   // of the code: the same wherever the function stands
   u32 address = 0;
@@ -53,6 +54,7 @@ class SymbolDatabase
 {
 protected:
   std::map<u32, Symbol> m_functions;  // by address; pointers to its entries stay valid
+  std::map<u32, std::set<const Symbol*>> m_checksum_index;  // the analysed ones by their hash
   mutable std::recursive_mutex m_mutex;
 };
 }  // namespace Common

@@ -49,6 +49,142 @@ void GuestDebugInterface::Shutdown()
   m_patches.DisableOnce(CPUThreadGuard(m_system));
 }
 
+std::size_t GuestDebugInterface::AddWatch(u32 address, std::string name)
+{
+  return m_watches.Add(address, std::move(name));
+}
+
+const Common::Watch& GuestDebugInterface::WatchAt(std::size_t index) const
+{
+  return m_watches.At(index);
+}
+
+const std::vector<Common::Watch>& GuestDebugInterface::AllWatches() const
+{
+  return m_watches.All();
+}
+
+void GuestDebugInterface::RemoveWatchesByAddress(u32 address)
+{
+  m_watches.RemoveAddress(address);
+}
+
+void GuestDebugInterface::UpdateWatch(std::size_t index, u32 address, std::string name)
+{
+  m_watches.Update(index, address, std::move(name));
+}
+
+void GuestDebugInterface::SetWatchAddress(std::size_t index, u32 address)
+{
+  m_watches.SetAddress(index, address);
+}
+
+void GuestDebugInterface::SetWatchName(std::size_t index, std::string name)
+{
+  m_watches.SetName(index, std::move(name));
+}
+
+void GuestDebugInterface::SetWatchLocked(std::size_t index, bool locked)
+{
+  m_watches.SetLocked(index, locked);
+}
+
+void GuestDebugInterface::EnableWatch(std::size_t index)
+{
+  m_watches.Enable(index);
+}
+
+void GuestDebugInterface::DisableWatch(std::size_t index)
+{
+  m_watches.Disable(index);
+}
+
+bool GuestDebugInterface::HasEnabledWatchAt(u32 address) const
+{
+  return m_watches.HasEnabledAt(address);
+}
+
+void GuestDebugInterface::RemoveWatchByIndex(std::size_t index)
+{
+  m_watches.RemoveAt(index);
+}
+
+void GuestDebugInterface::LoadWatchLines(const std::vector<std::string>& lines)
+{
+  m_watches.LoadLines(lines);
+}
+
+std::vector<std::string> GuestDebugInterface::SaveWatchLines() const
+{
+  return m_watches.SaveLines();
+}
+
+void GuestDebugInterface::ClearWatches()
+{
+  m_watches.Clear();
+}
+
+void GuestDebugInterface::AddPatch(const CPUThreadGuard& guard, u32 address, std::vector<u8> bytes)
+{
+  m_patches.AddOnce(guard, address, std::move(bytes));
+}
+
+void GuestDebugInterface::AddPatch(const CPUThreadGuard& guard, u32 address, u32 value)
+{
+  m_patches.AddOnce(guard, address, value);
+}
+
+void GuestDebugInterface::AddFramePatch(const CPUThreadGuard& guard, u32 address,
+                                        std::vector<u8> bytes)
+{
+  m_patches.AddEachFrame(guard, address, std::move(bytes));
+}
+
+void GuestDebugInterface::AddFramePatch(const CPUThreadGuard& guard, u32 address, u32 value)
+{
+  m_patches.AddEachFrame(guard, address, value);
+}
+
+const std::vector<Common::MemoryPatch>& GuestDebugInterface::AllPatches() const
+{
+  return m_patches.All();
+}
+
+void GuestDebugInterface::RemovePatchByAddress(const CPUThreadGuard& guard, u32 address)
+{
+  m_patches.RemoveAddress(guard, address);
+}
+
+void GuestDebugInterface::EnablePatch(const CPUThreadGuard& guard, std::size_t index)
+{
+  m_patches.Enable(guard, index);
+}
+
+void GuestDebugInterface::DisablePatch(const CPUThreadGuard& guard, std::size_t index)
+{
+  m_patches.Disable(guard, index);
+}
+
+bool GuestDebugInterface::HasEnabledPatchAt(u32 address) const
+{
+  return m_patches.HasEnabledAt(address);
+}
+
+void GuestDebugInterface::RemovePatchByIndex(const CPUThreadGuard& guard, std::size_t index)
+{
+  m_patches.RemoveAt(guard, index);
+}
+
+void GuestDebugInterface::ClearPatches(const CPUThreadGuard& guard)
+{
+  m_patches.Clear(guard);
+}
+
+void GuestDebugInterface::WritePatchBytes(const CPUThreadGuard& guard, std::size_t index)
+{
+  m_patches.WriteStoredBytes(guard, index);
+}
+
 std::vector<GuestThreadView> GuestDebugInterface::ListGuestThreads(
     const CPUThreadGuard& guard) const
 {

@@ -37,8 +37,36 @@ public:
   void Init();
   void Shutdown();
 
-  Common::WatchList& GetWatches() { return m_watches; }
-  PPCPatchList& GetPatches() { return m_patches; }
+  // As in `Common::WatchList`.
+  std::size_t AddWatch(u32 address, std::string name);
+  const Common::Watch& WatchAt(std::size_t index) const;
+  const std::vector<Common::Watch>& AllWatches() const;
+  void RemoveWatchesByAddress(u32 address);
+  void UpdateWatch(std::size_t index, u32 address, std::string name);
+  void SetWatchAddress(std::size_t index, u32 address);
+  void SetWatchName(std::size_t index, std::string name);
+  void SetWatchLocked(std::size_t index, bool locked);
+  void EnableWatch(std::size_t index);
+  void DisableWatch(std::size_t index);
+  bool HasEnabledWatchAt(u32 address) const;
+  void RemoveWatchByIndex(std::size_t index);
+  void LoadWatchLines(const std::vector<std::string>& lines);
+  std::vector<std::string> SaveWatchLines() const;
+  void ClearWatches();
+
+  // As in `Common::MemoryPatchList`.
+  void AddPatch(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8> bytes);
+  void AddPatch(const Core::CPUThreadGuard& guard, u32 address, u32 value);
+  void AddFramePatch(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8> bytes);
+  void AddFramePatch(const Core::CPUThreadGuard& guard, u32 address, u32 value);
+  const std::vector<Common::MemoryPatch>& AllPatches() const;
+  void RemovePatchByAddress(const Core::CPUThreadGuard& guard, u32 address);
+  void EnablePatch(const Core::CPUThreadGuard& guard, std::size_t index);
+  void DisablePatch(const Core::CPUThreadGuard& guard, std::size_t index);
+  bool HasEnabledPatchAt(u32 address) const;
+  void RemovePatchByIndex(const Core::CPUThreadGuard& guard, std::size_t index);
+  void ClearPatches(const Core::CPUThreadGuard& guard);
+  void WritePatchBytes(const Core::CPUThreadGuard& guard, std::size_t index);
 
   std::vector<GuestThreadView> ListGuestThreads(const Core::CPUThreadGuard& guard) const;
 

@@ -249,6 +249,18 @@ private:
 
   std::vector<Member> m_members;
 };
+
+class NullMemoryAccessors final : public GuestMemoryAccessors
+{
+public:
+  bool IsValidAddress(const CPUThreadGuard&, u32) const override { return false; }
+  u8 ReadU8(const CPUThreadGuard&, u32) const override { return 0; }
+  void WriteU8(const CPUThreadGuard&, u32, u8) override {}
+  std::optional<u32> Search(const CPUThreadGuard&, u32, std::span<const u8>, bool) const override
+  {
+    return std::nullopt;
+  }
+};
 }  // namespace
 
 GuestMemoryAccessors& GetGuestMemoryAccessors(GuestMemory memory)
@@ -261,8 +273,11 @@ GuestMemoryAccessors& GetGuestMemoryAccessors(GuestMemory memory)
   static AuxiliaryMemoryAccessors auxiliary;
   static CompositeMemoryAccessors physical(
       {{0, &ram}, {0x10000000, &extra_ram}, {0x7E000000, &fake_vmem}});
+  static NullMemoryAccessors none;
   switch (memory)
   {
+    case GuestMemory::None:
+      return none;
     case GuestMemory::Physical:
       return physical;
     case GuestMemory::RAM:

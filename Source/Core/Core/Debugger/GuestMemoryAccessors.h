@@ -46,6 +46,7 @@ enum class GuestMemory
   ExtraRAM,
   FakeVMEM,
   Auxiliary,  // the audio DSP's
+  None,       // for a view that shows nothing yet
 };
 
 GuestMemoryAccessors& GetGuestMemoryAccessors(GuestMemory memory);

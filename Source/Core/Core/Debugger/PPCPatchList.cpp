@@ -5,37 +5,45 @@
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 
-bool PPCPatchList::WriteBytes(const Core::CPUThreadGuard& guard, u32 address,
-                              std::vector<u8>& bytes, bool exchange)
+std::vector<u32> PPCPatchList::FindPlaces(const Core::CPUThreadGuard& guard,
+                                          const Common::MemoryPatch& patch)
 {
-  if (bytes.empty())
-    return false;
-  const u32 size = u32(bytes.size());
-  for (u32 i = 0; i < size; ++i)
-  {
-    if (!PowerPC::HostIsRAMAddress(guard, address + i))
-      return false;
-  }
-
   Core::System& system = guard.GetSystem();
-  bool word_changed = false;
-  for (u32 i = 0; i < size; ++i)
+  const bool translated = system.GetPowerPC().GetState().msr & PowerPC::MSR_DR;
+  std::vector<u32> places;
+  for (u32 address = patch.address; places.size() < patch.value.size(); ++address)
   {
-    const u32 byte_address = address + i;
-    const u8 old_byte = system.GetMMU().HostReadU8(guard, byte_address);
-    if (old_byte != bytes[i])
+    if (!PowerPC::HostIsRAMAddress(guard, address))
+      return {};
+    places.push_back(translated ? *system.GetMMU().HostTranslateDataAddress(address) : address);
+  }
+  return places;
+}
+
+std::vector<u8> PPCPatchList::WriteBytes(const Core::CPUThreadGuard& guard,
+                                         const Common::MemoryPatch& patch,
+                                         const std::vector<u32>& places)
+{
+  PowerPC::MMU& mmu = guard.GetSystem().GetMMU();
+  PowerPC::PowerPCManager& power_pc = guard.GetSystem().GetPowerPC();
+  std::vector<u8> replaced;
+  bool word_changed = false;
+  for (u32 i = 0; i < places.size(); ++i)
+  {
+    replaced.push_back(mmu.HostPhysicalReadU8(guard, places[i]));
+    if (replaced[i] != patch.value[i])
     {
-      system.GetMMU().HostWriteU8(guard, bytes[i], byte_address);
+      mmu.HostPhysicalWriteU8(guard, patch.value[i], places[i]);
       word_changed = true;
-      if (exchange)
-        bytes[i] = old_byte;
     }
-    // It may be an instruction.
-    if (word_changed && ((byte_address & 3) == 3 || i == size - 1))
+    // It may be an instruction, and its address may not translate now.
+    const u32 address = patch.address + i;
+    if (word_changed && ((address & 3) == 3 || i == places.size() - 1))
     {
-      system.GetPowerPC().InvalidateICacheLineThreadSafe(byte_address & ~3u);
+      power_pc.InvalidateICacheLineThreadSafe(address & ~3u);
+      power_pc.InvalidateCompiledInstruction(address & ~3u);
       word_changed = false;
     }
   }
-  return true;
+  return replaced;
 }

@@ -6,6 +6,8 @@
 class PPCPatchList final : public Common::MemoryPatchList
 {
 protected:
-  bool WriteBytes(const Core::CPUThreadGuard& guard, u32 address, std::vector<u8>& bytes,
-                  bool exchange) override;
+  std::vector<u32> FindPlaces(const Core::CPUThreadGuard& guard,
+                              const Common::MemoryPatch& patch) override;
+  std::vector<u8> WriteBytes(const Core::CPUThreadGuard& guard, const Common::MemoryPatch& patch,
+                             const std::vector<u32>& places) override;
 };

@@ -31,6 +31,24 @@ const Common::Symbol* PPCSymbolDatabase::FindSymbol(std::string_view name) const
   return it == m_functions.end() ? nullptr : &it->second;
 }
 
+std::set<const Common::Symbol*> PPCSymbolDatabase::FindByChecksum(u32 hash) const
+{
+  std::lock_guard lock(m_mutex);
+  const auto it = m_checksum_index.find(hash);
+  return it == m_checksum_index.end() ? std::set<const Common::Symbol*>() : it->second;
+}
+
+const Common::Symbol* PPCSymbolDatabase::Store(u32 address, Common::Symbol symbol)
+{
+  Common::Symbol& stored = m_functions[address];
+  if (stored.analyzed)
+    m_checksum_index[stored.hash].erase(&stored);
+  stored = std::move(symbol);
+  if (stored.analyzed)
+    m_checksum_index[stored.hash].insert(&stored);
+  return &stored;
+}
+
 const Common::Symbol* PPCSymbolDatabase::AddFunction(const Core::CPUThreadGuard& guard,
                                                      u32 start_address)
 {
@@ -41,7 +59,7 @@ const Common::Symbol* PPCSymbolDatabase::AddFunction(const Core::CPUThreadGuard&
   {
     return nullptr;
   }
-  return &(m_functions[start_address] = std::move(symbol));
+  return Store(start_address, std::move(symbol));
 }
 
 void PPCSymbolDatabase::AddKnownSymbol(const Core::CPUThreadGuard& guard, u32 address, u32 size,
@@ -58,11 +76,12 @@ void PPCSymbolDatabase::AddKnownSymbol(const Core::CPUThreadGuard& guard, u32 ad
 
   std::lock_guard lock(m_mutex);
   symbol.index = int(m_functions.size());
-  m_functions[address] = std::move(symbol);
+  Store(address, std::move(symbol));
 }
 
 void PPCSymbolDatabase::Clear(const Core::CPUThreadGuard&)
 {
   std::lock_guard lock(m_mutex);
+  m_checksum_index.clear();
   m_functions.clear();
 }

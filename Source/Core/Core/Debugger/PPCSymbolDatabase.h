@@ -19,6 +19,8 @@ public:
   /// The symbol's name, or " --- ".
   std::string DescribeAddress(u32 address) const;
   const Common::Symbol* FindSymbol(std::string_view name) const;
+  /// The functions whose code has this checksum.
+  std::set<const Common::Symbol*> FindByChecksum(u32 hash) const;
 
   /// Analyses the function that starts there. Null when it is known already, or when it is none.
   const Common::Symbol* AddFunction(const Core::CPUThreadGuard& guard, u32 start_address);
@@ -28,4 +30,8 @@ public:
                       std::string_view name, Common::Symbol::Type type);
   /// The pointers that were given out end here.
   void Clear(const Core::CPUThreadGuard& guard);
+
+private:
+  /// Under the lock.
+  const Common::Symbol* Store(u32 address, Common::Symbol symbol);
 };

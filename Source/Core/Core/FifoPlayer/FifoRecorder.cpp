@@ -15,13 +15,8 @@ constexpr u32 EXTRA_RAM_BIT = 0x10000000;
 void FifoRecorder::StartRecording()
 {
   std::lock_guard lock(m_mutex);
-  const auto copy = [](const Memory::Region& region)
-  {
-    return region.data ? std::vector<u8>(region.data, region.data + region.size)
-                       : std::vector<u8>();
-  };
-  m_ram = copy(m_system.GetMemory().GetRAM());
-  m_extra_ram = copy(m_system.GetMemory().GetExtraRAM());
+  m_ram.assign(m_system.GetMemory().GetRAM().size, 0);
+  m_extra_ram.assign(m_system.GetMemory().GetExtraRAM().size, 0);
   m_frame = {};
   m_fifo_data.clear();
 }
@@ -29,8 +24,8 @@ void FifoRecorder::StartRecording()
 FifoFrame FifoRecorder::StopRecording()
 {
   std::lock_guard lock(m_mutex);
-  m_ram = {};
-  m_extra_ram = {};
+  m_ram = std::vector<u8>();  // `{}` would keep the capacity
+  m_extra_ram = std::vector<u8>();
   m_frame.fifo_data = std::exchange(m_fifo_data, {});
   return std::exchange(m_frame, {});
 }

@@ -16,7 +16,7 @@ class FifoRecorder
 public:
   explicit FifoRecorder(Core::System& system) : m_system(system) {}
 
-  /// Takes guest memory as it is now for what the player will start with.
+  /// The player will start with zeroed memory, so all else that is read gets recorded.
   void StartRecording();
   /// What was noted since the start.
   FifoFrame StopRecording();

@@ -28,7 +28,7 @@ void DSPManager::Shutdown()
 {
   m_dsp_emulator.reset();
   m_interrupt_event = nullptr;
-  m_auxiliary_ram = {};
+  m_auxiliary_ram = std::vector<u8>();  // `{}` would keep the capacity
 }
 
 void DSPManager::ScheduleDSPInterrupt(int type, int cycles_into_future)

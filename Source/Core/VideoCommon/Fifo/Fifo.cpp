@@ -44,13 +44,14 @@ void GpuBlockingLoop::Wait(bool give_up)
   m_may_sleep = true;
 }
 
-void GpuBlockingLoop::Stop()
+void GpuBlockingLoop::Stop(StopMode mode)
 {
   if (m_stopped)
     return;
   m_shutdown = true;
   Wake();
-  Wait(true);
+  if (mode != StopMode::DontWait)
+    Wait(mode == StopMode::WaitOrGiveUp);
 }
 
 FifoManager::FifoManager(Core::System& system)
@@ -96,6 +97,7 @@ void FifoManager::Shutdown()
   m_video_buffer = m_read_pointer = m_preprocess_read_pointer = nullptr;
   m_write_pointer = m_seen_pointer = nullptr;
   m_aux_write_pointer = m_aux_read_pointer = nullptr;
+  m_syncing_suspended = false;
   if (m_config_callback_registered)
   {
     Config::RemoveChangeCallback(m_config_callback_id);
@@ -123,6 +125,12 @@ void FifoManager::SetEmulatorRunning(bool running)
     m_gpu_loop.Wake();
   else
     m_gpu_loop.m_may_sleep = true;
+}
+
+void FifoManager::SuspendSyncing(CoreTiming::EventType* sync_event)
+{
+  m_sync_event = sync_event;
+  m_syncing_suspended = true;
 }
 
 void FifoManager::RunGpu()

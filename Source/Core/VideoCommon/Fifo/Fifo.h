@@ -32,6 +32,13 @@ struct GpuBlockingLoop
     BusyWithNewWork = 3,
   };
 
+  enum class StopMode
+  {
+    DontWait = 0,
+    Wait = 1,
+    WaitOrGiveUp = 2,
+  };
+
   /// For the thread's start.
   void Prepare();
   /// There is new work.
@@ -40,7 +47,7 @@ struct GpuBlockingLoop
   /// Until the work is done. With `give_up` a thread that shows no sign for a while counts as
   /// stopped.
   void Wait(bool give_up = false);
-  void Stop();
+  void Stop(StopMode mode = StopMode::WaitOrGiveUp);
 
   std::mutex m_wait_lock;  // one thread at a time waits for `m_done_event`
   std::mutex m_prepare_lock;
@@ -66,6 +73,12 @@ public:
 
   /// For the thread that runs the graphics processor, and for its start and end.
   GpuBlockingLoop& GetGpuLoop() { return m_gpu_loop; }
+  /// The graphics thread works in step with the CPU: `SyncGPU` waits for it, and `FlushGpu`
+  /// doesn't.
+  void SetDeterministicGpuThread(bool enabled) { m_use_deterministic_gpu_thread = enabled; }
+  /// For the event that gives the graphics processor its time, when there is nothing left to do:
+  /// `RunGpu` schedules it again.
+  void SuspendSyncing(CoreTiming::EventType* sync_event);
 
   void SetEmulatorRunning(bool running);
   /// There are new commands.

@@ -52,6 +52,12 @@ public:
     }
     system.GetMMU().RebuildInstructionBATTable();
     system.GetMMU().RebuildDataBATTable();
+    SwitchTranslation(on);
+  }
+  /// As an exception and its return do: compiled code stays.
+  void SwitchTranslation(bool on)
+  {
+    const Core::CPUThreadGuard guard(system);
     state.msr = on ? PowerPC::MSR_DR | PowerPC::MSR_IR : 0;
     system.GetPowerPC().OnMsrChanged();
   }

@@ -1,9 +1,11 @@
+#include <malloc.h>
 #include <filesystem>
 
 #include <gtest/gtest.h>
 
 #include "Common/Time.h"
 #include "Core/CoreTiming.h"
+#include "Core/FifoPlayer/FifoRecorder.h"
 #include "Core/HW/DVD/DVDThread.h"
 #include "Core/IOS/Kernel.h"
 #include "Core/IOS/WiiRoot.h"
@@ -56,4 +58,28 @@ TEST(Machine, HoldsNoMoreAfterTheSecondStopThanAfterTheFirst)
   EXPECT_LE(second.threads, first.threads);
   EXPECT_LE(second.files, first.files);
   EXPECT_EQ(second.temporary_folders, 0);
+}
+
+// A sanitizer brings its own heap.
+extern "C" [[gnu::weak]] std::size_t __sanitizer_get_current_allocated_bytes();
+
+static s64 CountAllocatedMiB()
+{
+  if (__sanitizer_get_current_allocated_bytes)
+    return s64(__sanitizer_get_current_allocated_bytes() >> 20);
+  return s64((mallinfo2().uordblks + mallinfo2().hblkhd) >> 20);
+}
+
+TEST(Machine, GivesLargeBuffersBack)
+{
+  s64 running;
+  {
+    const TestMachine machine;
+    running = CountAllocatedMiB();
+    FifoRecorder recorder(machine.system);
+    recorder.StartRecording();
+    recorder.StopRecording();
+    EXPECT_LE(CountAllocatedMiB(), running + 1);
+  }
+  EXPECT_LE(CountAllocatedMiB(), running - 15) << "the audio processor's memory";
 }

@@ -117,3 +117,17 @@ TEST(Machine, StopsWhileItRuns)
   system.GetCPU().SetStepping(false);
   core.slices.wait(0);
 }
+
+TEST(Machine, DoesNotStartUnderTheCallersOwnPause)
+{
+  Core::System& system = Core::System::GetInstance();
+  IdlingCore core(system);
+  for (const bool was_up : {false, true})
+  {
+    ASSERT_TRUE(!was_up || Core::StartMachine(system, {.cpu_core = &core}));
+    const Core::CPUThreadGuard guard(system);
+    Core::StopMachine(system);
+    ASSERT_FALSE(Core::StartMachine(system, {.cpu_core = &core}));
+  }
+  const TestMachine afterwards({.cpu_core = &core});
+}

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "Common/Config/Layers.h"
@@ -49,7 +51,15 @@ TEST_F(PelorinAnalyticsTest, KeepsAnIdAndDrawsAMissingOne)
 TEST_F(PelorinAnalyticsTest, StoresANewIdWhileAListenerReportsAQuirk)
 {
   const u64 listener = Config::AddChangeCallback(
-      [] { PelorinAnalytics::Instance().ReportGameQuirk(GameQuirk::ReadsBoundingBox); });
+      []
+      {
+        PelorinAnalytics::Instance().ReportGameQuirk(GameQuirk::ReadsBoundingBox);
+        // Another thread that asks meanwhile finds the reporter whole.
+        std::string report;
+        std::jthread([&] { report = PelorinAnalytics::Instance().GetBaseReport().GetBytes(); })
+            .join();
+        EXPECT_NE(report.find("os-type"), report.npos);
+      });
   const std::string id = PelorinAnalytics::Instance().GetUniqueId();
   EXPECT_EQ(MainSettings::AnalyticsID.Get(), id);
   Config::RemoveChangeCallback(listener);

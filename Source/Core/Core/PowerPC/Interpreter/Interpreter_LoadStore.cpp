@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "Common/Alert.h"
 #include "Common/Swap.h"
@@ -15,6 +16,13 @@ namespace
 {
 constexpr u32 SPR_EAR = 282;
 constexpr u32 EAR_ENABLED = 0x80000000;
+
+/// The instruction will start over, so it must leave the registers as it found them. After a real
+/// fault they keep what was transferred.
+bool IsStoppedAtWatch(const PowerPC::PowerPCState& state)
+{
+  return (state.pending_exceptions & PowerPC::EXCEPTION_MEMORY_CHECK) != 0;
+}
 }  // namespace
 
 /// Extends by zeros or the sign, as T has one.
@@ -231,7 +239,7 @@ bool Interpreter::RefuseMisaligned(u32 address)
 
 bool Interpreter::HasFaulted() const
 {
-  return AccessFailed() && !(m_state.pending_exceptions & PowerPC::EXCEPTION_MEMORY_CHECK);
+  return AccessFailed() && !IsStoppedAtWatch(m_state);
 }
 
 /// To stop at a watch is no surprise.
@@ -248,13 +256,19 @@ void Interpreter::lmw(Interpreter& cpu, Instruction inst)
   u32 address = cpu.GetDisplacedAddress(inst);
   if (cpu.RefuseMisaligned(address) || cpu.RefuseLittleEndian(address))
     return;
-  for (u32 i = inst.RD; i < 32; ++i, address += 4)
+  std::array<u32, 32> values;
+  u32 end = inst.RD;
+  for (; end < 32; ++end, address += 4)
   {
-    const u32 value = cpu.m_mmu.ReadU32(address);
+    values[end] = cpu.m_mmu.ReadU32(address);
     if (cpu.AccessFailed())
-      return cpu.ReportInterruptedTransfer("DSI exception in lmw");
-    cpu.m_state.gpr[i] = value;
+      break;
   }
+  if (IsStoppedAtWatch(cpu.m_state))
+    return;
+  for (u32 i = inst.RD; i < end; ++i)
+    cpu.m_state.gpr[i] = values[i];
+  cpu.ReportInterruptedTransfer("DSI exception in lmw");
 }
 
 void Interpreter::stmw(Interpreter& cpu, Instruction inst)
@@ -288,6 +302,8 @@ void Interpreter::stwcxd(Interpreter& cpu, Instruction inst)
 
   const bool stored =
       state.reserve && address == state.reserve_address && cpu.Store<u32>(inst, address);
+  if (IsStoppedAtWatch(state))
+    return;
   if (stored)
     state.reserve = false;
   state.cr.SetField(
@@ -297,16 +313,19 @@ void Interpreter::stwcxd(Interpreter& cpu, Instruction inst)
 /// Fills registers from the highest byte down, and goes on from r31 to r0.
 void Interpreter::LoadStringBytes(u32 address, u32 count, u32 first_register)
 {
+  auto registers = m_state.gpr;
   for (u32 i = 0; i < count; ++i)
   {
-    u32& gpr = m_state.gpr[(first_register + i / 4) % 32];
+    u32& gpr = registers[(first_register + i / 4) % 32];
     if (i % 4 == 0)
       gpr = 0;
     const u32 byte = m_mmu.ReadU8(address + i);
     if (AccessFailed())
-      return;
+      break;
     gpr |= byte << (24 - 8 * (i % 4));
   }
+  if (!IsStoppedAtWatch(m_state))
+    m_state.gpr = registers;
 }
 
 /// Writes whole words, and keeps what the string leaves of the first and the last.

@@ -168,7 +168,7 @@ bool Jit64::AdvanceTime()
   if (!IsRunning())
     return false;
   m_system.GetCoreTiming().Advance();
-  return true;
+  return IsRunning();  // an event may have stopped it
 }
 
 const u8* Jit64::FindOrCompileBlock()

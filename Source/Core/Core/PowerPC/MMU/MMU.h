@@ -153,6 +153,8 @@ public:
   void HostWriteU16(const Core::CPUThreadGuard& guard, u32 value, u32 address);
   void HostWriteU32(const Core::CPUThreadGuard& guard, u32 value, u32 address);
   void HostWriteU64(const Core::CPUThreadGuard& guard, u64 value, u32 address);
+  u8 HostPhysicalReadU8(const Core::CPUThreadGuard& guard, u32 address);
+  void HostPhysicalWriteU8(const Core::CPUThreadGuard& guard, u8 value, u32 address);
   std::string HostReadString(const Core::CPUThreadGuard& guard, u32 address,
                              std::size_t max_length = 0);
   std::u16string HostReadU16String(const Core::CPUThreadGuard& guard, u32 address,

@@ -466,18 +466,22 @@ void MMU::ClearDataCacheBlock(u32 address)
     WritePhysical(Requester::Guest, address + offset, 0, 4, uncached);
 }
 
-/// The physical address of a data-cache line. Nothing for a direct-store segment or a fault.
+/// The address by which the data cache knows a line. Nothing for a direct-store segment, a fault,
+/// or memory that isn't cached.
 std::optional<u32> MMU::TranslateCacheBlock(u32 address, bool raise_fault)
 {
   address &= ~CACHE_LINE_MASK;
-  if (!(m_state.msr & MSR_DR))
-    return address;
-  const TranslationOutcome outcome = TranslateForDataWrite(address);
-  if (outcome.Success())
-    return outcome.address;
-  if (raise_fault && outcome.kind == TranslationOutcome::Kind::PageFault)
-    RaiseDataStorageFault(address, true);
-  return std::nullopt;
+  if (m_state.msr & MSR_DR)
+  {
+    const TranslationOutcome outcome = TranslateForDataWrite(address);
+    if (raise_fault && outcome.kind == TranslationOutcome::Kind::PageFault)
+      RaiseDataStorageFault(address, true);
+    if (!outcome.Success())
+      return std::nullopt;
+    address = outcome.address;
+  }
+  const Place place = FindPlace(address);
+  return place.cacheable ? std::optional(place.cached_address) : std::nullopt;
 }
 
 void MMU::FlushDataCacheBlock(u32 address)
@@ -615,6 +619,16 @@ void MMU::HostWriteU64(const Core::CPUThreadGuard& guard, u64 value, u32 address
 {
   HostWriteU32(guard, u32(value >> 32), address);
   HostWriteU32(guard, u32(value), address + 4);
+}
+
+u8 MMU::HostPhysicalReadU8(const Core::CPUThreadGuard&, u32 address)
+{
+  return ReadPhysical<Requester::Host, u8>(address);
+}
+
+void MMU::HostPhysicalWriteU8(const Core::CPUThreadGuard&, u8 value, u32 address)
+{
+  WritePhysical(Requester::Host, address, value, 1);
 }
 
 /// Units of a text up to a zero, the end of RAM or the length.

@@ -77,5 +77,10 @@ TEST(FunctionAnalysis, FillsTheSymbols)
   EXPECT_EQ(function->function_name, "Draw");
   EXPECT_EQ(symbols.FindSymbol("Draw(int, int)"), function);
   EXPECT_EQ(Common::StripFunctionName("int main(void)"), "int");
+
+  const u32 hash = function->hash;
+  EXPECT_EQ(symbols.FindByChecksum(hash), std::set{function});
+  symbols.AddKnownSymbol(guard, CODE, 12, "table", Symbol::Type::Data);
+  EXPECT_TRUE(symbols.FindByChecksum(hash).empty());
   symbols.Clear(guard);
 }

@@ -115,7 +115,7 @@ TEST_F(DebugInterface, MovesThePCAlsoForAnInterrupt)
 
 TEST_F(DebugInterface, ForgetsEverythingAtOnce)
 {
-  debug.GetWatches().Add(0x4000, "score");
+  debug.AddWatch(0x4000, "score");
   debug.ToggleBreakpointAt(CODE);
   debug.ToggleMemoryCheckAt(0x4000, true, true, false);
   debug.ToggleMemoryCheckAt(0x5000, true, true, false);
@@ -123,10 +123,10 @@ TEST_F(DebugInterface, ForgetsEverythingAtOnce)
   EXPECT_TRUE(debug.HasMemoryCheckAt(0x3FFE, 4));
   EXPECT_FALSE(debug.HasMemoryCheckAt(0x5000, 4));
   const Core::CPUThreadGuard guard(guest.system);
-  debug.GetPatches().AddOnce(guard, 0x4000, 5);
+  debug.AddPatch(guard, 0x4000, 5);
   EXPECT_EQ(debug.ReadWord(guard, 0x4000), 5u);
   debug.ClearAll(guard);
   EXPECT_EQ(debug.ReadWord(guard, 0x4000), 0u);
   EXPECT_FALSE(debug.HasBreakpointAt(CODE) || debug.HasMemoryCheckAt(0x4000, 1));
-  EXPECT_TRUE(debug.GetWatches().All().empty() && debug.GetPatches().All().empty());
+  EXPECT_TRUE(debug.AllWatches().empty() && debug.AllPatches().empty());
 }

@@ -21,7 +21,7 @@ protected:
   }
 
   DebuggedGuest guest;
-  PPCPatchList& patches = guest.system.GetPowerPC().GetDebugInterface().GetPatches();
+  GuestDebugInterface& debug = guest.system.GetPowerPC().GetDebugInterface();
 };
 }  // namespace
 
@@ -57,7 +57,7 @@ TEST_F(Patches, LeaveMemoryAsItWas)
       case 0:
       {
         const u32 value = u32(random());
-        patches.AddOnce(guard, address, value);
+        debug.AddPatch(guard, address, value);
         model.push_back(
             {address, {u8(value >> 24), u8(value >> 16), u8(value >> 8), u8(value)}, true});
         break;
@@ -65,25 +65,25 @@ TEST_F(Patches, LeaveMemoryAsItWas)
       case 1:
       {
         const std::vector<u8> bytes(1 + pick(8), u8(random()));
-        patches.AddOnce(guard, address, bytes);
+        debug.AddPatch(guard, address, bytes);
         remove_first_at(address);
         model.push_back({address, bytes, true});
         break;
       }
       case 2:
-        patches.RemoveAt(guard, index);
+        debug.RemovePatchByIndex(guard, index);
         model.erase(model.begin() + std::ptrdiff_t(index));
         break;
       case 3:
-        patches.RemoveAddress(guard, address);
+        debug.RemovePatchByAddress(guard, address);
         remove_first_at(address);
         break;
       case 4:
-        patches.Enable(guard, index);
+        debug.EnablePatch(guard, index);
         model[index].enabled = true;
         break;
       default:
-        patches.Disable(guard, index);
+        debug.DisablePatch(guard, index);
         model[index].enabled = false;
         break;
     }
@@ -95,30 +95,39 @@ TEST_F(Patches, LeaveMemoryAsItWas)
         std::ranges::copy(patch.bytes, expected.begin() + (patch.address - START));
     }
     ASSERT_EQ(ReadBytes(START, SIZE), expected) << step;
-    ASSERT_EQ(patches.All().size(), model.size());
+    ASSERT_EQ(debug.AllPatches().size(), model.size());
   }
-  patches.Clear(guard);
+  debug.ClearPatches(guard);
   EXPECT_EQ(ReadBytes(START, SIZE), original);
 }
 
-TEST_F(Patches, ChangeCodeThatHasRun)
+TEST(PatchesOfCode, ChangeWhatHasRunOnEitherCore)
 {
-  guest.Load({
-      0x38600001,  // li r3, 1
-      0x48000000,  // b .
-  });
-  guest.system.GetPowerPC().GetBreakPoints().Add(DebuggedGuest::CODE + 4);
-  const auto run = [&]
+  constexpr u32 CODE = 0x80000000 | DebuggedGuest::CODE;
+  for (const bool recompiler : {false, true})
   {
-    guest.state.pc = DebuggedGuest::CODE;
-    guest.Run();
-    return guest.state.gpr[3];
-  };
-  EXPECT_EQ(run(), 1u);
-  patches.AddOnce(Core::CPUThreadGuard(guest.system), DebuggedGuest::CODE, 0x38600005);
-  EXPECT_EQ(run(), 5u);
-  patches.Disable(Core::CPUThreadGuard(guest.system), 0);
-  EXPECT_EQ(run(), 1u);
+    DebuggedGuest guest({.recompiler = recompiler});
+    GuestDebugInterface& debug = guest.system.GetPowerPC().GetDebugInterface();
+    guest.Load({
+        0x38600001,  // li r3, 1
+        0x48000000,  // b .
+    });
+    debug.AddBreakpointAt(CODE + 4);
+    const auto run = [&]
+    {
+      guest.SwitchTranslation(true);
+      guest.state.pc = CODE;
+      guest.Run();
+      return guest.state.gpr[3];
+    };
+    guest.SetTranslation(true);
+    EXPECT_EQ(run(), 1u);
+    debug.AddPatch(Core::CPUThreadGuard(guest.system), CODE, 0x38600005);
+    EXPECT_EQ(run(), 5u) << recompiler;
+    guest.SwitchTranslation(false);
+    debug.DisablePatch(Core::CPUThreadGuard(guest.system), 0);
+    EXPECT_EQ(run(), 1u) << recompiler;
+  }
 }
 
 TEST_F(Patches, WaitForMemory)
@@ -126,36 +135,39 @@ TEST_F(Patches, WaitForMemory)
   constexpr u32 LOGICAL = 0x80004000, PHYSICAL = 0x4000;
   const Core::CPUThreadGuard guard(guest.system);
   guest.Write(PHYSICAL, 0x11223344);
-  patches.AddOnce(guard, LOGICAL, 5);
-  patches.AddOnce(guard, 0x017FFFFE, 5);  // its second half would be behind the RAM
-  EXPECT_TRUE(patches.HasEnabledAt(LOGICAL));
+  debug.AddPatch(guard, LOGICAL, 5);
+  debug.AddPatch(guard, 0x017FFFFE, 5);  // its second half would be behind the RAM
+  EXPECT_TRUE(debug.HasEnabledPatchAt(LOGICAL));
 
   guest.SetTranslation(true);
-  patches.Disable(guard, 0);
+  debug.DisablePatch(guard, 0);
   EXPECT_EQ(guest.Read(PHYSICAL), 0x11223344u);
-  patches.Enable(guard, 0);
+  debug.EnablePatch(guard, 0);
   EXPECT_EQ(guest.Read(PHYSICAL), 5u);
-  patches.Clear(guard);
+  guest.SetTranslation(false);  // as in every exception handler
+  debug.ClearPatches(guard);
   EXPECT_EQ(guest.Read(PHYSICAL), 0x11223344u);
 }
 
 TEST(PatchesOfAStoppedMachine, DoNotReachIntoTheNextOne)
 {
-  constexpr u32 ADDRESS = 0x4000;
-  PPCPatchList& patches = Core::System::GetInstance().GetPowerPC().GetDebugInterface().GetPatches();
-  {
-    TestMachine first;
-    first.system.GetMemory().WriteU32(1, ADDRESS);
-    patches.AddOnce(Core::CPUThreadGuard(first.system), ADDRESS, 5);
-  }
-  EXPECT_FALSE(patches.HasEnabledAt(ADDRESS));
+  constexpr u32 ADDRESS = 0x4000, LOGICAL = 0x80004000;
+  GuestDebugInterface& debug = Core::System::GetInstance().GetPowerPC().GetDebugInterface();
+  DebuggedGuest guest;
+  guest.Write(ADDRESS, 1);
+  guest.SetTranslation(true);
+  debug.AddPatch(Core::CPUThreadGuard(guest.system), LOGICAL, 5);
+  guest.SetTranslation(false);
+  Core::StopMachine(guest.system);
+  EXPECT_FALSE(debug.HasEnabledPatchAt(LOGICAL));
 
-  TestMachine second;
-  const Core::CPUThreadGuard guard(second.system);
-  patches.Enable(guard, 0);
-  EXPECT_EQ(second.system.GetMemory().ReadU32(ADDRESS), 5u);
-  patches.Clear(guard);
-  EXPECT_EQ(second.system.GetMemory().ReadU32(ADDRESS), 0u);
+  ASSERT_TRUE(Core::StartMachine(guest.system));
+  guest.SetTranslation(true);
+  const Core::CPUThreadGuard guard(guest.system);
+  debug.EnablePatch(guard, 0);
+  EXPECT_EQ(guest.Read(ADDRESS), 5u);
+  debug.ClearPatches(guard);
+  EXPECT_EQ(guest.Read(ADDRESS), 0u);
 }
 
 TEST_F(Patches, AreWrittenAgainAtEveryFrame)
@@ -175,16 +187,16 @@ TEST_F(Patches, AreWrittenAgainAtEveryFrame)
   change(
       [&](const Core::CPUThreadGuard& guard)
       {
-        patches.AddEachFrame(guard, FIRST, 1);
-        patches.AddEachFrame(guard, SECOND, 2);
-        patches.AddEachFrame(guard, THIRD, 3);
+        debug.AddFramePatch(guard, FIRST, 1);
+        debug.AddFramePatch(guard, SECOND, 2);
+        debug.AddFramePatch(guard, THIRD, 3);
       });
   EXPECT_EQ(draw_frame(), 0x123u);
   EXPECT_EQ(draw_frame(), 0x123u);
-  change([&](const Core::CPUThreadGuard& guard) { patches.RemoveAt(guard, 0); });
+  change([&](const Core::CPUThreadGuard& guard) { debug.RemovePatchByIndex(guard, 0); });
   EXPECT_EQ(draw_frame(), 0x023u);
-  change([&](const Core::CPUThreadGuard& guard) { patches.Disable(guard, 0); });
+  change([&](const Core::CPUThreadGuard& guard) { debug.DisablePatch(guard, 0); });
   EXPECT_EQ(draw_frame(), 0x003u);
-  change([&](const Core::CPUThreadGuard& guard) { patches.Clear(guard); });
+  change([&](const Core::CPUThreadGuard& guard) { debug.ClearPatches(guard); });
   EXPECT_EQ(draw_frame(), 0u);
 }

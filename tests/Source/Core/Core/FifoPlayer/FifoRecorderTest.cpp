@@ -16,9 +16,9 @@ protected:
 TEST_F(FifoRecorderTest, NotesMemoryThatHasChanged)
 {
   u8* const ram = memory.GetRAM().data;
+  ram[0x101] = 7;  // a texture that was loaded long ago
   recorder.StartRecording();
-  recorder.NoteMemoryUse(0x100, 4, 1);
-  ram[0x101] = 7;
+  recorder.NoteMemoryUse(0x200, 4, 1);
   recorder.NoteMemoryUse(0x80000100, 4, 1);
   recorder.NoteMemoryUse(0x100, 4, 1);
   ram[0x101] = 8;

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include "AudioCommon/AudioOutputStream.h"
 #include "Common/Config/Layers.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
@@ -16,7 +17,9 @@
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+#include "InputCommon/ControllerFamilyConfig.h"
 #include "Source/Core/Core/TestMachine.h"
+#include "VideoCommon/Fifo/Fifo.h"
 
 namespace
 {
@@ -246,6 +249,48 @@ TEST_F(CPUThread, TellsWhatAPauseLeavesBehind)
     Core::UnlockAndRestoreSystem(m_system, was_unpaused);
     EXPECT_EQ(!m_cpu.IsStepping(), c.runs_afterwards) << c.what;
   }
+}
+
+TEST_F(CPUThread, TakesFifoSoundAndRumbleAlong)
+{
+  static bool s_sounds;
+  static double s_rumble;
+  struct Stream final : AudioOutputStream
+  {
+    bool SetRunning(bool running) override
+    {
+      s_sounds = running;
+      return true;
+    }
+  };
+  struct Controller final : InputCommon::EmulatedController
+  {
+    void SetRumble(double strength) override { s_rumble = strength; }
+  };
+  m_system.SetAudioOutputStream(std::make_unique<Stream>());
+  InputCommon::g_gamecube_pads.AddController(std::make_unique<Controller>());
+  Fifo::GpuBlockingLoop& gpu = m_system.GetFifo().GetGpuLoop();
+  const auto expect_gpu = [&](bool running)
+  {
+    EXPECT_EQ(gpu.m_running_state.exchange(gpu.Idle) == gpu.BusyWithNewWork, running);
+    EXPECT_EQ(gpu.m_may_sleep.exchange(false), !running);
+  };
+  gpu.m_may_sleep = false;
+
+  m_system.GetCPU().SetStepping(false);
+  expect_gpu(true);
+  EXPECT_TRUE(s_sounds);
+  s_rumble = 1;
+  {
+    const Core::CPUThreadGuard guard(m_system);
+    expect_gpu(false);
+    EXPECT_EQ(s_rumble, 0);
+  }
+  expect_gpu(true);
+  m_system.GetCPU().SetStepping(true);
+  expect_gpu(false);
+  EXPECT_FALSE(s_sounds);
+  m_system.SetAudioOutputStream(nullptr);
 }
 
 TEST_F(CPUThread, DoesNotWaitForItselfWhenItPauses)

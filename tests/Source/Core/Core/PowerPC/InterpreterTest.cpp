@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "Core/Core.h"
+#include "Core/HW/CPU.h"
+#include "Core/HW/Memmap.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+#include "Source/Core/Core/TestMachine.h"
 
 using namespace PowerPC;
 
@@ -246,5 +249,24 @@ TEST_F(InterpreterTest, KeepsOfSpecialRegistersWhatTheHardwareKeeps)
     Execute(0x7C6003A6 | field);
     Execute(0x7C8002A6 | field);
     EXPECT_EQ(state.gpr[4], c.read) << c.name;
+  }
+}
+
+TEST(Interpreter, RefusesMisalignedFloatingPointAccesses)
+{
+  constexpr u32 CODE = 0x3000, ADDRESS = 0x4002;
+  // With f1, 0(r5) and f1, r5, r0: lfs, lfdu, stfsu, stfd, lfsux, stfiwx
+  for (const u32 word :
+       {0xC0250000u, 0xCC250000u, 0xD4250000u, 0xD8250000u, 0x7C25046Eu, 0x7C2507AEu})
+  {
+    TestMachine machine;
+    machine.system.GetMemory().WriteU32(word, CODE);
+    machine.state.pc = machine.state.next_pc = CODE;
+    machine.state.msr = PowerPC::MSR_FP;
+    machine.state.gpr[5] = ADDRESS;
+    machine.system.GetCPU().Step();
+    EXPECT_EQ(machine.state.pc, 0x600u) << std::hex << word;
+    EXPECT_EQ(machine.state.spr[PowerPC::SPR_SRR0], CODE);
+    EXPECT_EQ(machine.state.spr[PowerPC::SPR_DAR], ADDRESS);
   }
 }

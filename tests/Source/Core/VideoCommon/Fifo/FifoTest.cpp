@@ -178,6 +178,70 @@ TEST_F(GraphicsFrontEnd, TakesNewSettingsWhileItRuns)
   EXPECT_EQ(alerts.Take(), "");
 }
 
+TEST_F(GraphicsFrontEnd, WaitsForTheGraphicsThreadWhereTheModeAsksForIt)
+{
+  Fifo::FifoManager& fifo = system.GetFifo();
+  Fifo::GpuBlockingLoop& loop = fifo.GetGpuLoop();
+  const std::function<void()> sync = [&] { fifo.SyncGPU(true); };
+  const std::function<void()> idle = [&] { system.GetCoreTiming().Idle(); };
+  const struct
+  {
+    const char* what;
+    std::function<void()> call;
+    bool deterministic, sync_on_idle, waits;
+  } cases[] = {
+      {"sync in step", sync, true, false, true},   {"sync", sync, false, false, false},
+      {"idle with sync", idle, false, true, true}, {"idle in step", idle, true, true, false},
+      {"idle", idle, false, false, false},
+  };
+  system.SetDualCoreMode(true);
+  fifo.Init();
+  for (const auto& c : cases)
+  {
+    fifo.SetDeterministicGpuThread(c.deterministic);
+    system.GetCoreTiming().SetSyncOnIdle(c.sync_on_idle);
+    loop.m_running_state = loop.Busy;
+    // It finishes its work only for someone who waits.
+    std::jthread gpu(
+        [&](std::stop_token stop)
+        {
+          for (; loop.m_wait_lock.try_lock();
+               std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+          {
+            loop.m_wait_lock.unlock();
+            if (stop.stop_requested())
+              return;
+          }
+          loop.m_running_state = loop.Idle;
+          loop.m_done_event.Set();
+        });
+    c.call();
+    EXPECT_EQ(loop.IsDone(), c.waits) << c.what;
+  }
+  loop.Stop();
+  fifo.Shutdown();
+  system.SetDualCoreMode(false);
+  EXPECT_EQ(alerts.Take(), "");
+}
+
+TEST_F(GraphicsFrontEnd, ResumesSyncingOneSlotAfterNewCommands)
+{
+  CoreTiming::CoreTimingManager& timing = system.GetCoreTiming();
+  std::vector<s64> times;
+  system.GetFifo().SuspendSyncing(timing.RegisterEvent(
+      "SyncGPU", [&](Core::System&, u64, s64) { times.push_back(timing.GetTicks()); }));
+  timing.Advance();
+  const s64 start = timing.GetTicks();
+  system.GetFifo().RunGpu();
+  system.GetFifo().RunGpu();
+  for (int i = 0; i < 3; ++i)
+  {
+    timing.Idle();  // skips the rest of the slice
+    timing.Advance();
+  }
+  EXPECT_THAT(times, testing::ElementsAre(start + 1000));
+}
+
 TEST(GpuBlockingLoop, WaitsForTheWorkAndForTheEnd)
 {
   Fifo::GpuBlockingLoop loop;
@@ -208,11 +272,13 @@ TEST(GpuBlockingLoop, WaitsForTheWorkAndForTheEnd)
     loop.Wait();
     EXPECT_GT(work_done, before);
   }
-  loop.Stop();
+  loop.Stop(Fifo::GpuBlockingLoop::StopMode::Wait);
   gpu.join();
 
   // A thread that has died without a word holds nobody up.
   loop.Prepare();
+  loop.Stop(Fifo::GpuBlockingLoop::StopMode::DontWait);
+  EXPECT_TRUE(loop.m_shutdown && !loop.m_stopped);
   loop.Stop();
   EXPECT_TRUE(loop.m_stopped);
 }

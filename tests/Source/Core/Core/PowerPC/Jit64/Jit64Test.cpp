@@ -188,6 +188,69 @@ TEST(Jit64, SparesLowMemoryFromBlockZeroWhenAskedTo)
   }
 }
 
+TEST(EitherCore, LeavesAllRegistersAloneWhenItStopsAtAWatch)
+{
+  // The assembler refuses a base among the loaded registers.
+  const char* const accesses[] = {
+      ".long 0xBBBD0000  # lmw r29, 0(r29)",
+      ".long 0x7FBD64AA  # lswi r29, r29, 12",
+      ".long 0x7FA0EC2A  # lswx r29, 0, r29",
+      "stwcx. r4, r29, r5",
+  };
+  for (const char* access : accesses)
+  {
+    const std::string image = AssembleGuest(std::string(R"(
+        lis r29, DATA@h;  li r30, 30;  li r31, 31;  li r4, 12;  mtxer r4;  li r5, 8
+        lwarx r6, r29, r5;  cmpwi r4, 5;  li r7, 1
+        )") + access + "\n mfcr r3;  mr r8, r31;  stop");
+    ASSERT_FALSE(image.empty());
+    std::string unwatched;
+    for (const auto& [watched, recompiler] : {std::pair(false, false), {true, false}, {true, true}})
+    {
+      SCOPED_TRACE(std::string(access) + (recompiler ? ", recompiled" : ""));
+      AssembledGuest guest(image, {.recompiler = recompiler, .adjust_recompiler = EnableDebugging});
+      PowerPCManager& power_pc = guest.system.GetPowerPC();
+      if (watched)
+      {
+        std::string error;
+        power_pc.GetMemoryBreakPoints().Add({.start_address = AssembledGuest::DATA + 8,
+                                             .end_address = AssembledGuest::DATA + 8,
+                                             .is_break_on_read = true,
+                                             .is_break_on_write = true,
+                                             .break_on_hit = true,
+                                             .condition = Expression::Parse("r7 == 1", &error)});
+        guest.Run();
+        EXPECT_EQ(guest.state.pc, START + 9 * 4);
+        EXPECT_THAT(std::span(guest.state.gpr).last(3),
+                    testing::ElementsAre(AssembledGuest::DATA, 30, 31));
+        EXPECT_EQ(guest.state.cr.Pack() >> 28, CR_GT);
+      }
+      guest.Run();
+      power_pc.GetDebugInterface().ClearAll(Core::CPUThreadGuard(guest.system));
+      if (!watched)
+        unwatched = guest.Describe();
+      EXPECT_EQ(guest.Describe(), unwatched);
+    }
+  }
+}
+
+TEST(EitherCore, StopsAtTheEventThatBreaks)
+{
+  const std::string image = AssembleGuest("1: addi r3, r3, 1;  b 1b");
+  for (const bool recompiler : {false, true})
+  {
+    AssembledGuest guest(image, {.recompiler = recompiler});
+    CoreTiming::CoreTimingManager& timing = guest.system.GetCoreTiming();
+    {
+      const Core::CPUThreadGuard guard(guest.system);
+      const auto stop = [](Core::System& system, u64, s64) { system.GetCPU().Break(); };
+      timing.ScheduleEvent(1000, timing.RegisterEvent("Break", stop));
+    }
+    guest.Run();
+    EXPECT_NEAR(double(timing.GetTicks()), 1000, 10) << recompiler;
+  }
+}
+
 TEST(Jit64, RunsAHookInThePlaceOfCodeThatItHasCompiled)
 {
   constexpr u32 FUNCTION = START + 0x40;

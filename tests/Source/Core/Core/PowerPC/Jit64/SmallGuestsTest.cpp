@@ -131,6 +131,15 @@ const SmallGuest GUESTS[] = {
         psq_stu f1, 48(r6), 0, 0;  psq_st f2, 8(r6), 0, 0
         psq_st f1, 16(r6), 0, 2;  psq_st f3, 24(r6), 0, 2;  psq_st f3, 32(r6), 1, 2;  blr)"},
 
+    // Halved on the way in, multiplied by 4 on the way out. The updates add 4 + 4 + 4 + 2.
+    {"TransfersQuantizedByIndexAndWithUpdate", 0x02040608 + 14, R"(
+        lis r5, DATA@h;  li32 r4, 0x01020304;  stw r4, 4(r5);  li32 r4, 0x01040204;  mtspr QUANT2, r4
+        li r6, 4;  li r7, 2;  addi r8, r5, 12
+        psq_lux f1, r5, r6, 0, 2;  psq_lx f2, r5, r7, 0, 2
+        psq_stux f1, r8, r6, 0, 2;  psq_stx f2, r8, r7, 0, 2;  lwz r3, 0(r8)
+        psq_lu f3, 4(r5), 1, 2;  psq_stu f3, 2(r5), 1, 2
+        add r5, r5, r8;  clrlwi r5, r5, 16;  add r3, r3, r5;  addi r3, r3, -12;  stop)"},
+
     {"UsesAGQRTypeThatIsNone", 0, R"(
         lis r5, DATA@h;  li r4, -1;  stw r4, 0(r5);  lfs f1, 0(r5);  lfs f2, 0(r5)
         li32 r4, 0x00010003;  mtspr QUANT2, r4;  psq_l f1, 0(r5), 0, 2;  psq_st f2, 8(r5), 1, 2

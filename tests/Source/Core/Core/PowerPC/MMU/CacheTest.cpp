@@ -1,10 +1,13 @@
 #include "Core/PowerPC/MMU/Cache.h"
 
+#include <functional>
 #include <random>
 
 #include <gtest/gtest.h>
 
+#include "Common/Config/Layers.h"
 #include "Common/Swap.h"
+#include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/MMU/MMU.h"
@@ -153,6 +156,55 @@ TEST_F(Caches, KeepToTheMemoryThatTheyHaveRoomFor)
     mmu.FlushDataCacheBlock(address);
     EXPECT_EQ(mmu.FetchInstruction(address), 0u);
     EXPECT_EQ(machine.TakeAlerts().substr(0, 16), "Unknown Pointer ");
+  }
+}
+
+TEST_F(Caches, FindALineThroughAMirrorOfMainRAM)
+{
+  constexpr u32 ADDRESS = 0x1000, MIRROR = 0x02001000;
+  const struct
+  {
+    void (MMU::*operation)(u32);
+    u32 left;  // in memory, and for the guest
+  } cases[] = {{&MMU::FlushDataCacheBlock, 1},
+               {&MMU::StoreDataCacheBlock, 1},
+               {&MMU::InvalidateDataCacheBlock, 0}};
+  for (const auto& c : cases)
+  {
+    memory.WriteU32(0, ADDRESS);
+    mmu.WriteU32(1, MIRROR);
+    std::invoke(c.operation, mmu, MIRROR);
+    EXPECT_EQ(memory.ReadU32(ADDRESS), c.left);
+    EXPECT_EQ(mmu.ReadU32(ADDRESS), c.left);
+  }
+}
+
+TEST_F(Caches, TakeNoNewLineWhileLocked)
+{
+  for (const bool locked : {false, true})
+  {
+    const u32 data = locked ? 0x1000 : 0x2000, code = data + 0x100;
+    state.spr[SPR_HID0] = HID0_ICE | (locked ? HID0_ILOCK | HID0_DLOCK : 0);
+    mmu.WriteU32(1, data);
+    EXPECT_EQ(memory.ReadU32(data), u32(locked));
+    mmu.ReadU32(data + 32);
+    memory.WriteU32(1, data + 32);
+    EXPECT_EQ(mmu.ReadU32(data + 32), u32(locked));
+    mmu.FetchInstruction(code);
+    memory.WriteU32(1, code);
+    EXPECT_EQ(mmu.FetchInstruction(code), u32(locked));
+  }
+}
+
+TEST(DataCache, IsModelledWhenTheSettingAsksForIt)
+{
+  for (const bool accurate : {true, false})
+  {
+    Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::AccurateCPUCache, accurate);
+    const TestMachine machine;
+    const Core::CPUThreadGuard guard(machine.system);
+    machine.system.GetMMU().WriteU32(1, 0x1000);
+    EXPECT_EQ(machine.system.GetMemory().ReadU32(0x1000), accurate ? 0u : 1u);
   }
 }
 
