@@ -11,9 +11,8 @@ class TextureCache final : public TextureCacheBase
 {
   bool CopyEFBToRAM(AbstractStagingTexture& staging, const EFBCopy& copy) override
   {
-    TextureEncoder::Encode(&staging, copy.params, copy.destination.stride, copy.source,
-                           copy.scale_by_half, copy.y_scale, copy.gamma);
-    return true;
+    return TextureEncoder::Encode(&staging, copy.params, copy.destination.stride, copy.source,
+                                  copy.scale_by_half, copy.y_scale, copy.gamma);
   }
   void CopyEFBToTexture(TCacheEntry&, const EFBCopy&) override {}
 };

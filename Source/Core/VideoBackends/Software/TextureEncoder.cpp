@@ -164,7 +164,7 @@ void EncodeBlocks(std::span<u8> out, const Source& source)
 }
 }  // namespace
 
-void Encode(AbstractStagingTexture* dst, const EfbCopyToRamParams& params, u32 memory_stride,
+bool Encode(AbstractStagingTexture* dst, const EfbCopyToRamParams& params, u32 memory_stride,
             const Common::Rectangle<int>& src_rect, bool scale_by_half, float y_scale, float gamma)
 {
   ASSERT(LogType::Video, memory_stride <= (dst->GetConfig().width * dst->GetTexelSize()));
@@ -174,19 +174,20 @@ void Encode(AbstractStagingTexture* dst, const EfbCopyToRamParams& params, u32 m
   if (params.copy_format == EFBCopyFormat::XFB)
   {
     CopyToXfb(staging.GetData(), staging.GetMappedStride(), src_rect, y_scale, gamma);
-    return;
+    return true;
   }
   if (params.efb_format > PixelFormat::Z24)
-    return;
+    return false;
 
   const u32 code = u32(params.copy_format);
   if (code >= FORMATS.size() ||
       (params.efb_format == PixelFormat::Z24 && !FORMATS[code].takes_depth))
   {
     Common::ShowWarning(LogType::Video, "Unknown texture copy format: {}\n", params.copy_format);
-    return;
+    return false;
   }
   EncodeBlocks(staging.GetData(),
                {params, FORMATS[code], src_rect.left, src_rect.top, scale_by_half});
+  return true;
 }
 }  // namespace SW::TextureEncoder

@@ -8,8 +8,8 @@
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
-#include "VideoCommon/Registers/EFBReinterpretType.h"
 #include "VideoCommon/Present/Presenter.h"
+#include "VideoCommon/Registers/EFBReinterpretType.h"
 #include "VideoCommon/Registers/EFBSize.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 #include "VideoCommon/VideoEvents.h"
@@ -42,7 +42,11 @@ bool FramebufferManager::Initialize(int internal_resolution)
 {
   m_efb_access_tile_size = std::max(g_active_video_settings.efb_access_tile_size, 0);
   m_frame_end_hook = Core::System::GetInstance().GetVideoEvents().frame_end.AddHook(
-      [this] { AgePeekCacheTiles(); });
+      [this]
+      {
+        AgePeekCacheTiles();
+        InvalidatePeekCaches(false);  // a deferred invalidation waits no longer than its frame
+      });
 
   return OrAlert(CreateEFBTargets(internal_resolution), "Failed to create EFB framebuffer") &&
          OrAlert(CreatePeekCaches(), "Failed to create EFB readback framebuffer") &&

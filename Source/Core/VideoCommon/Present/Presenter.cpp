@@ -146,6 +146,10 @@ void Presenter::OnBackbufferResized(bool changed, bool first)
 
 void Presenter::FollowAutoScale()
 {
+  // A minimised window keeps its EFB: the size that it comes back with counts as its first.
+  if (IsEmpty(m_draw_rect))
+    return;
+
   const u32 scale = ComputeAutoScale();
   if (std::exchange(m_auto_internal_scale, scale) != scale &&
       g_active_video_settings.internal_resolution == 0)

@@ -69,6 +69,9 @@ TEST(StartVideo, LeavesNothingAfterAFailure)
   } const cases[] = {
       {"Initialize vertex manager", ""},
       {"Initialize perf query", ""},
+      {"CreateShaderFromSource Post-processing vertex",
+       "Failed to compile post-processing vertex shader\n"},
+      {"CreateShaderFromSource ImGui pixel", "Failed to compile ImGui shaders\n"},
       {"CreateTexture EFB depth", "Failed to create EFB framebuffer\n"},
       {"CreateShaderFromSource Screen quad", ""},
       {"CreateStagingTexture", "Failed to create EFB readback framebuffer\n"},
@@ -81,6 +84,7 @@ TEST(StartVideo, LeavesNothingAfterAFailure)
   };
   RecordingBackend backend;
   backend.capabilities.supports_bounding_box = true;
+  backend.surface = {640, 480, 1.0f, AbstractTextureFormat::RGBA8};
   TestVideo video;
   for (const auto& c : cases)
   {

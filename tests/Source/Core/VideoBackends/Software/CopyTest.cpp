@@ -2,11 +2,13 @@
 #include "SoftwareTest.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoBackends/Software/TextureEncoder.h"
+#include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractStagingTexture.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
 #include "VideoCommon/ShaderGen/EfbCopyToRamParams.h"
+#include "VideoCommon/Textures/GuestRows.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 
 namespace
@@ -92,6 +94,16 @@ bool Shows(const CopyFormat& format, Colour decoded, Colour source, bool intensi
       return false;
   }
   return true;
+}
+
+TEST_F(SoftwareCopy, LeavesMemoryAloneWithoutAnEncoder)
+{
+  const std::span block(GuestRows{0x1000, 32, 1, 32}.Find(), 32);
+  std::ranges::fill(block, 0x55);
+  scene.Format(PixelFormat::Z24).BP(BP_COPY_SIZE, 3 | 3 << 10).BP(BP_COPY_STRIDE, 1);
+  CopyEFB({.address = 0x1000, .format = EFBCopyFormat::RGB565});
+  EXPECT_THAT(video.TakeAlerts(), HasSubstr("Unknown texture copy format"));
+  EXPECT_EQ(std::ranges::count(block, 0x55), 32);
 }
 
 TEST_F(SoftwareCopy, DecodesToTheEFBAtEachFormatsPrecision)

@@ -6,6 +6,7 @@
 #include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Feed/ClearEFB.h"
+#include "VideoCommon/Feed/OutputFrame.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/RecordingBackend.h"
@@ -234,4 +235,24 @@ TEST(FramebufferManager, FetchesATileOnceAndKeepsTheDepthOverAReinterpretation)
   g_efb_interface->PeekDepth(1, 1);
   g_framebuffer_manager->FlushEFBPokes();
   EXPECT_THAT(backend.Calls(), testing::IsEmpty());
+}
+
+TEST(FramebufferManager, DefersAnInvalidationToTheEndOfTheFrame)
+{
+  RecordingBackend backend;
+  TestVideo video;
+  ASSERT_TRUE(video.Start(backend));
+  g_video_settings.efb_access_defer_invalidation = true;
+  VideoSettings::UpdateActive();
+  const auto fetches_of_a_peek = [&]
+  {
+    backend.Forget();
+    g_efb_interface->PeekColor(0, 0);
+    return backend.Count("CopyFromTexture");
+  };
+  EXPECT_EQ(fetches_of_a_peek(), 1u);
+  g_framebuffer_manager->InvalidatePeekCachesAfterDraw();
+  EXPECT_EQ(fetches_of_a_peek(), 0u);
+  OutputFrame(0, 2, 4, 2, 0, {});
+  EXPECT_EQ(fetches_of_a_peek(), 1u);
 }

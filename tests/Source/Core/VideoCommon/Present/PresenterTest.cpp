@@ -158,8 +158,11 @@ TEST_F(Presenter, AutomaticScaleFollowsWindowAndPicture)
   EXPECT_EQ(g_framebuffer_manager->GetEFBScale(), 3);
 
   backend.Forget();
-  g_presenter->SetBackbufferSize(1900, 1070);
-  OutputXFB();
+  for (const auto& [width, height] : {std::pair{1900, 1070}, {0, 0}, {1920, 1080}})
+  {
+    g_presenter->SetBackbufferSize(width, height);
+    OutputXFB();
+  }
   EXPECT_EQ(backend.Count("CreateTexture EFB"), 0u);
   g_presenter->SetBackbufferSize(640, 480);
   EXPECT_EQ(g_framebuffer_manager->GetEFBScale(), 1);
