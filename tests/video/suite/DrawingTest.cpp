@@ -14,6 +14,7 @@
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/suite/Canvas.h"
+#include "video/suite/RecordedDraws.h"
 
 namespace
 {
@@ -57,6 +58,7 @@ Colour Blend(BlendingState state, u8 source_alpha)
 TEST_P(EveryRenderer, BlendsByEachFactor)
 {
   ASSERT_TRUE(Start());
+  RecordedDraws recorded;
   Canvas canvas(16, 1, BEHIND);
   std::vector<BlendingState> states;
   for (u32 i = 0; i < 16; i++)
@@ -84,10 +86,12 @@ TEST_P(EveryRenderer, BlendsByEachFactor)
   }
 
   const Picture picture = canvas.Read();
+  const std::vector draws = recorded.Take();
   for (u32 i = 0; i < states.size(); i++)
   {
     SCOPED_TRACE(fmt::format("state {:#x}", states[i].hex));
-    ExpectDrawn(picture.At(i, 0), Blend(states[i], states[i].dual_source ? 204 : PAINT.a), 1);
+    EXPECT_THAT(GetParam().draws_pixels ? picture.At(i, 0) : WorkOutColour(draws.at(i), PAINT, 204, BEHIND),
+                IsWithin(1, Blend(states[i], states[i].dual_source ? 204 : PAINT.a)));
   }
 }
 
@@ -96,6 +100,7 @@ TEST_P(EveryRenderer, CombinesByEachLogicOperation)
   ASSERT_TRUE(Start());
   if (!g_backend_info.supports_logic_op)
     return;
+  RecordedDraws recorded;
   Canvas canvas(16, 1, BEHIND);
   for (u32 op = 0; op < 16; op++)
   {
@@ -107,6 +112,7 @@ TEST_P(EveryRenderer, CombinesByEachLogicOperation)
   }
 
   const Picture picture = canvas.Read();
+  const std::vector draws = recorded.Take();
   for (u32 op = 0; op < 16; op++)
   {
     SCOPED_TRACE(op);
@@ -114,13 +120,14 @@ TEST_P(EveryRenderer, CombinesByEachLogicOperation)
     const u32 s = PAINT.ToARGB(), d = BEHIND.ToARGB();
     const u32 result = (op & 1 ? s & d : 0) | (op & 2 ? s & ~d : 0) | (op & 4 ? ~s & d : 0) |
                        (op & 8 ? ~s & ~d : 0);
-    ExpectDrawn(picture.At(op, 0), Colour::FromARGB(result));
+    EXPECT_EQ(GetParam().draws_pixels ? picture.At(op, 0) : WorkOutColour(draws.at(op), PAINT, 0, BEHIND), Colour::FromARGB(result));
   }
 }
 
 TEST_P(EveryRenderer, ComparesDepthsByEachFunction)
 {
   ASSERT_TRUE(Start());
+  RecordedDraws recorded;
   Canvas canvas(3, 8);
   canvas.Use({.depth = RenderState::GetAlwaysWriteDepthState()});
   canvas.Fill({0, 0, 3, 8}, BEHIND, 0.5f);
@@ -136,6 +143,7 @@ TEST_P(EveryRenderer, ComparesDepthsByEachFunction)
   }
 
   const Picture picture = canvas.Read();
+  const std::vector draws = recorded.Take();
   float depths[8][3];
   if (g_backend_info.supports_depth_readback)
     std::memcpy(depths, ReadBytes(*canvas.depth_texture).data(), sizeof(depths));
@@ -147,7 +155,13 @@ TEST_P(EveryRenderer, ComparesDepthsByEachFunction)
       // Its three bits stand for less, equal and greater.
       const bool passes = function >> x & 1;
       ExpectDrawn(picture.At(x, function), passes ? PAINT : BEHIND);
-      if (g_backend_info.supports_depth_readback && GetParam().draws_pixels)
+      if (!GetParam().draws_pixels)
+      {
+        const Direct3DLayer::Draw& draw = draws.at(1 + 3 * function + x);
+        EXPECT_EQ(PassesDepthTest(draw, AbstractGfx::ToHostDepth(0x400000 * (x + 1)), AbstractGfx::ToHostDepth(0x800000)), passes);
+        EXPECT_EQ(WritesDepth(draw), function % 2 == 1);
+      }
+      else if (g_backend_info.supports_depth_readback)
       {
         const u32 depth = passes && function % 2 == 1 ? 0x400000 * (x + 1) : 0x800000;
         EXPECT_FLOAT_EQ(depths[function][x], AbstractGfx::ToHostDepth(depth));
@@ -159,6 +173,7 @@ TEST_P(EveryRenderer, ComparesDepthsByEachFunction)
 TEST_P(EveryRenderer, CullsAndKeepsToViewportAndScissor)
 {
   ASSERT_TRUE(Start());
+  RecordedDraws recorded;
   Canvas canvas(31, 17, BEHIND);
   for (const CullMode mode : {CullMode::None, CullMode::Back, CullMode::Front})
   {
@@ -182,9 +197,15 @@ TEST_P(EveryRenderer, CullsAndKeepsToViewportAndScissor)
   }
 
   const Picture picture = canvas.Read();
+  const std::vector draws = recorded.Take();
   for (int mode = 0; mode < 3; mode++)
   {
     SCOPED_TRACE(mode);
+    if (!GetParam().draws_pixels)
+    {
+      EXPECT_EQ(IsCulled(draws.at(mode), true), CullMode(mode) == CullMode::Front);
+      EXPECT_EQ(IsCulled(draws.at(mode), false), CullMode(mode) == CullMode::Back);
+    }
     ExpectDrawn(picture.At(8 * mode + 1, 3), CullMode(mode) == CullMode::Front ? BEHIND : PAINT);
     ExpectDrawn(picture.At(8 * mode + 5, 3), CullMode(mode) == CullMode::Back ? BEHIND : PAINT);
   }
