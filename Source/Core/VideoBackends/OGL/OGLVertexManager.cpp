@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "Common/Align.h"
 #include "Common/GL/GLHelpers.h"
 #include "VideoBackends/OGL/OGLGfx.h"
 #include "VideoBackends/OGL/OGLNativeVertexFormat.h"
@@ -151,7 +152,7 @@ bool OGLVertexManager::UploadTexelBufferWithPalette(const void* data, u32 size,
 
   // Both views count their elements from the start of the buffer.
   m_texel_buffer->Align(std::max(element_size, entry_size));
-  const u32 palette_start = (size + entry_size - 1) / entry_size * entry_size;
+  const u32 palette_start = Common::AlignUp(size, entry_size);
   const auto [pointer, position] = m_texel_buffer->Map(u32(room));
   std::memcpy(pointer, data, size);
   std::memcpy(pointer + palette_start, palette, palette_size);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "Common/Align.h"
 #include "Common/Memory.h"
 #include "VideoBackends/OGL/OGLConfig.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
@@ -19,7 +20,7 @@ StreamBuffer::StreamBuffer(GLenum target, u32 size)
 void StreamBuffer::Align(u32 alignment)
 {
   if (alignment > 1)
-    m_write_pos = (m_write_pos + alignment - 1) / alignment * alignment;
+    m_write_pos = Common::AlignUp(m_write_pos, alignment);
 }
 
 void StreamBuffer::FenceSlots(u32 first, u32 end)

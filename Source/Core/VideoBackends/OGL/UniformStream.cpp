@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "Common/Align.h"
 #include "Common/GL/GLHelpers.h"
-#include "Core/System.h"
-#include "VideoCommon/Draw/GeometryShaderManager.h"
-#include "VideoCommon/Draw/PixelShaderManager.h"
-#include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/Draw/ConstantBlocks.h"
 #include "VideoCommon/Overlay/Statistics.h"
 
 namespace OGL
@@ -22,49 +20,44 @@ UniformStream::UniformStream()
 
 u32 UniformStream::RoundUp(std::size_t size) const
 {
-  return (u32(size) + m_alignment - 1) / m_alignment * m_alignment;
+  return Common::AlignUp(u32(size), m_alignment);
 }
 
 void UniformStream::UploadShaderConstants()
 {
-  const Core::System& system = Core::System::GetInstance();
-  PixelShaderManager& pixel = system.GetPixelShaderManager();
-  VertexShaderManager& vertex = system.GetVertexShaderManager();
-  GeometryShaderManager& geometry = system.GetGeometryShaderManager();
-  if (!pixel.dirty && !vertex.dirty && !geometry.dirty && !pixel.custom_constants_dirty)
+  const VideoCommon::ConstantBlocks blocks = VideoCommon::GetConstantBlocks();
+  if (!blocks.IsAnyDirty())
     return;
 
-  struct Block
+  struct Range
   {
     UniformBinding binding;
-    const void* data;
-    std::size_t size;
+    const VideoCommon::ConstantBlock& block;
     u32 offset = 0;
-  } blocks[] = {
-      {PIXEL_BINDING, &pixel.constants, sizeof(pixel.constants)},
-      {VERTEX_BINDING, &vertex.constants, sizeof(vertex.constants)},
-      {CUSTOM_BINDING, pixel.custom_constants.data(), pixel.custom_constants.size()},
-      {GEOMETRY_BINDING, &geometry.constants, sizeof(geometry.constants)},
+  } ranges[] = {
+      {PIXEL_BINDING, blocks.pixel},
+      {VERTEX_BINDING, blocks.vertex},
+      {CUSTOM_BINDING, blocks.custom_pixel},
+      {GEOMETRY_BINDING, blocks.geometry},
   };
   u32 total = 0;
-  for (Block& block : blocks)
+  for (Range& range : ranges)
   {
-    block.offset = total;
-    total += RoundUp(block.size);
+    range.offset = total;
+    total += RoundUp(range.block.size);
   }
 
   const auto [pointer, start] = m_buffer->Map(total);
-  for (const Block& block : blocks)
-    std::copy_n(static_cast<const u8*>(block.data), block.size, pointer + block.offset);
+  for (const auto& [binding, block, offset] : ranges)
+    std::copy_n(static_cast<const u8*>(block.data), block.size, pointer + offset);
   m_buffer->Unmap(total);
-  for (const Block& block : blocks)
+  for (const auto& [binding, block, offset] : ranges)
   {
     if (block.size != 0)
-      glBindBufferRange(GL_UNIFORM_BUFFER, block.binding, m_buffer->GetGLName(),
-                        start + block.offset, block.size);
+      glBindBufferRange(GL_UNIFORM_BUFFER, binding, m_buffer->GetGLName(), start + offset,
+                        block.size);
+    block.dirty = false;
   }
-
-  pixel.dirty = vertex.dirty = geometry.dirty = pixel.custom_constants_dirty = false;
   g_video_statistics.uniform_bytes_streamed += total;
 }
 

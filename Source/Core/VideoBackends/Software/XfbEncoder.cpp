@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "Common/Align.h"
 #include "Common/Log.h"
 #include "Common/SaturatingCast.h"
 #include "VideoBackends/Software/CopyRegion.h"
@@ -29,7 +30,8 @@ std::array<u8, 256> MakeGammaTable(float gamma)
 }
 
 /// Red, green and blue.
-std::array<u8, 3> FilterCopyRows(const std::array<u32, 3>& colors, const CopyFilterCoefficients& coefficients)
+std::array<u8, 3> FilterCopyRows(const std::array<u32, 3>& colors,
+                                 const CopyFilterCoefficients& coefficients)
 {
   const std::array weights{coefficients.upper, coefficients.middle, coefficients.lower};
   const auto filter = [&](u32 shift)
@@ -109,7 +111,7 @@ void CopyToXfb(std::span<u8> xfb, std::size_t stride, const Common::Rectangle<in
     LogWarning(LogType::Video, "Trying to copy XFB to from unaligned EFB source");
 
   const int height = Common::SaturatingCast<int>(float(source.GetHeight()) * y_scale);
-  const std::size_t rows_that_fit = stride == 0 ? 1 : (xfb.size() + stride - 1) / stride;
+  const std::size_t rows_that_fit = stride == 0 ? 1 : Common::DivideRoundingUp(xfb.size(), stride);
   RowEncoder encoder(source, gamma);
   for (int row = 0; row < height && std::size_t(row) < rows_that_fit; ++row)
   {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Common/Alert.h"
+#include "Common/Align.h"
 #include "Common/EnumMap.h"
 #include "VideoBackends/Vulkan/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
@@ -221,7 +222,7 @@ void VKTexture::Load(u32 level, u32 width, u32 height, u32 row_length, const u8*
   width = std::max(1u, std::min({width, m_config.width >> level, row_length}));
   height = std::max(1u, std::min(height, m_config.height >> level));
 
-  const std::size_t size = std::size_t(stride) * ((height + block - 1) / block);
+  const std::size_t size = std::size_t(stride) * Common::DivideRoundingUp(height, block);
   const std::optional<StagedTexels> staged = StageTexels({data, std::min(data_size, size)}, size);
   if (!staged)
     return;

@@ -3,15 +3,14 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
-#include "Core/System.h"
+#include "Common/Align.h"
 #include "VideoBackends/Vulkan/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/StateTracker.h"
 #include "VideoBackends/Vulkan/VKStreamBuffer.h"
 #include "VideoBackends/Vulkan/VulkanContext.h"
-#include "VideoCommon/Draw/GeometryShaderManager.h"
-#include "VideoCommon/Draw/PixelShaderManager.h"
-#include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/Draw/ConstantBlocks.h"
 #include "VideoCommon/Overlay/Statistics.h"
+#include "VideoCommon/ShaderGen/ShaderConstants.h"
 
 namespace Vulkan
 {
@@ -24,36 +23,6 @@ constexpr u32 TEXEL_STREAM_SIZE = 16 << 20;
 
 constexpr Common::EnumMap<VkFormat, TexelBufferFormat::R32G32> TEXEL_FORMATS{
     VK_FORMAT_R8_UINT, VK_FORMAT_R16_UINT, VK_FORMAT_R8G8B8A8_UINT, VK_FORMAT_R32G32_UINT};
-
-struct ConstantBlock
-{
-  DrawUniformBlock binding;
-  const void* data;
-  u32 size;
-  bool& dirty;
-};
-
-/// In the order in which they lie in the ring.
-std::array<ConstantBlock, 4> GetConstantBlocks()
-{
-  const Core::System& system = Core::System::GetInstance();
-  auto& pixel = system.GetPixelShaderManager();
-  auto& vertex = system.GetVertexShaderManager();
-  auto& geometry = system.GetGeometryShaderManager();
-  return {{
-      {DrawUniformBlock::Pixel, &pixel.constants, sizeof(pixel.constants), pixel.dirty},
-      {DrawUniformBlock::Vertex, &vertex.constants, sizeof(vertex.constants), vertex.dirty},
-      {DrawUniformBlock::Geometry, &geometry.constants, sizeof(geometry.constants), geometry.dirty},
-      {DrawUniformBlock::CustomPixel, pixel.custom_constants.data(),
-       u32(pixel.custom_constants.size()), pixel.custom_constants_dirty},
-  }};
-}
-
-/// To a power of two.
-constexpr u32 AlignUp(u32 value, u32 alignment)
-{
-  return (value + alignment - 1) & ~(alignment - 1);
-}
 }  // namespace
 
 VKVertexManager::VKVertexManager() = default;
@@ -176,7 +145,7 @@ void VKVertexManager::DrawCurrentBatch(u32 base_index, u32 index_count, u32 base
 
 u32 VKVertexManager::AlignUniforms(u32 size) const
 {
-  return AlignUp(size, m_uniform_alignment);
+  return Common::AlignUp(size, m_uniform_alignment);
 }
 
 bool VKVertexManager::ReserveConstantStorage(u32 custom_size)
@@ -196,16 +165,17 @@ void VKVertexManager::UploadUniforms()
   const auto all_are_stale = [this]
   { return m_constants_fence_counter != g_vk_cmd_manager->GetCurrentFenceCounter(); };
 
-  const std::array blocks = GetConstantBlocks();
-  if (!all_are_stale() && std::ranges::none_of(blocks, [](auto& block) { return block.dirty; }))
+  const VideoCommon::ConstantBlocks blocks = VideoCommon::GetConstantBlocks();
+  if (!all_are_stale() && !blocks.IsAnyDirty())
     return;
-  if (!ReserveConstantStorage(blocks.back().size))
+  if (!ReserveConstantStorage(blocks.custom_pixel.size))
     return;
 
   VKStreamBuffer& ring = *m_uniform_stream_buffer;
   const bool upload_all = all_are_stale();
-  for (const auto& [binding, data, size, dirty] : blocks)
+  const auto upload = [&](DrawUniformBlock binding, const VideoCommon::ConstantBlock& block)
   {
+    const auto& [data, size, dirty] = block;
     if (size != 0 && (dirty || upload_all))
     {
       const u32 offset = ring.Append(data, size, AlignUniforms(size));
@@ -213,7 +183,11 @@ void VKVertexManager::UploadUniforms()
       g_video_statistics.uniform_bytes_streamed += size;
     }
     dirty = false;
-  }
+  };
+  upload(DrawUniformBlock::Pixel, blocks.pixel);
+  upload(DrawUniformBlock::Vertex, blocks.vertex);
+  upload(DrawUniformBlock::Geometry, blocks.geometry);
+  upload(DrawUniformBlock::CustomPixel, blocks.custom_pixel);
   m_constants_fence_counter = g_vk_cmd_manager->GetCurrentFenceCounter();
 }
 
@@ -267,7 +241,7 @@ bool VKVertexManager::UploadTexelBufferWithPalette(const void* data, u32 size,
   if (!ReserveTexelStorage(size + entry_size + palette_size, std::max(element_size, entry_size)))
     return false;
 
-  const u32 padded_size = AlignUp(size, entry_size);
+  const u32 padded_size = Common::AlignUp(size, entry_size);
   offset = m_texel_stream_buffer->Append(data, size, padded_size) / element_size;
   palette_offset = m_texel_stream_buffer->Append(palette, palette_size, palette_size) / entry_size;
   g_video_statistics.uniform_bytes_streamed += padded_size + palette_size;

@@ -1,6 +1,7 @@
 // The CPU's reads and writes of single pixels. Reads come from tiles that are fetched whole; writes
 // are gathered and drawn.
 
+#include "Common/Align.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
@@ -75,9 +76,9 @@ void FramebufferManager::InvalidatePeekCaches(bool forced)
 bool FramebufferManager::CreatePeekCaches()
 {
   const u32 tile_width = GetTileWidth(), tile_height = GetTileHeight();
-  m_efb_access_tiles_per_row = (EFB_WIDTH + tile_width - 1) / tile_width;
+  m_efb_access_tiles_per_row = Common::DivideRoundingUp(EFB_WIDTH, tile_width);
   const u32 tile_count =
-      m_efb_access_tiles_per_row * ((EFB_HEIGHT + tile_height - 1) / tile_height);
+      m_efb_access_tiles_per_row * Common::DivideRoundingUp(EFB_HEIGHT, tile_height);
 
   const auto create = [&](EFBPeekCache& cache, AbstractTextureFormat format, bool through_a_draw,
                           std::string_view name)

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
+#include "Common/Align.h"
 
 namespace VideoCommon
 {
@@ -24,7 +25,7 @@ bool StreamRing::ReserveMemory(u32 num_bytes, u32 alignment)
 
   if (FindRoom(required, m_current_gpu_position) == Room::AtStart)
     m_current_offset = 0;
-  m_current_offset = (m_current_offset + alignment - 1) / alignment * alignment;
+  m_current_offset = Common::AlignUp(m_current_offset, alignment);
   m_last_allocation_size = num_bytes;
   return true;
 }

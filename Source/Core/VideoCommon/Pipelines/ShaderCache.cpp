@@ -8,6 +8,7 @@
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Overlay/CompileProgress.h"
+#include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Pipelines/PipelineStore.h"
 #include "VideoCommon/Pipelines/PipelineUidCacheFile.h"
 #include "VideoCommon/Present/Presenter.h"

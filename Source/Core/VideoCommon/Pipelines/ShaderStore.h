@@ -9,7 +9,6 @@
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractShader.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
-#include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
 #include "VideoCommon/Pipelines/ShaderCacheEntry.h"
 #include "VideoCommon/Pipelines/ShaderDiskCacheFile.h"
@@ -17,6 +16,9 @@
 
 namespace VideoCommon
 {
+/// Adds a shader to the statistics, which know those of vertices and of pixels only.
+void CountCreatedShader(ShaderStage stage);
+
 /// The shaders of one generator by their UIDs, each compiled once, and their binaries on disk.
 /// Video thread; only the function that compiles runs on workers too.
 template <typename Uid>
@@ -60,7 +62,7 @@ public:
       if (auto shader = g_gfx->CreateShaderFromBinary(m_stage, binary))
       {
         m_entries[uid] = {std::move(shader)};
-        CountShader();
+        CountCreatedShader(m_stage);
       }
     };
     const u32 count = m_disk_cache.OpenAndRead(path, read);
@@ -96,23 +98,9 @@ private:
           m_disk_cache.Append(&uid, binary);
       }
       entry.object = std::move(shader);
-      CountShader();
+      CountCreatedShader(m_stage);
     }
     return entry.object.get();
-  }
-
-  void CountShader() const
-  {
-    if (m_stage == ShaderStage::Vertex)
-    {
-      g_video_statistics.vertex_shaders_created++;
-      g_video_statistics.vertex_shaders_alive++;
-    }
-    else if (m_stage == ShaderStage::Pixel)
-    {
-      g_video_statistics.pixel_shaders_created++;
-      g_video_statistics.pixel_shaders_alive++;
-    }
   }
 
   const ShaderStage m_stage;

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "Common/Alert.h"
+#include "Common/Align.h"
 #include "VideoCommon/Registers/TextureFormats.h"
 
 namespace
@@ -106,14 +107,14 @@ u32 TexDecoder_GetPaletteSize(TextureFormat format)
 {
   switch (format)
   {
-  case TextureFormat::C4:
-    return 16 * sizeof(u16);
-  case TextureFormat::C8:
-    return 256 * sizeof(u16);
-  case TextureFormat::C14X2:
-    return 16384 * sizeof(u16);
-  default:
-    return 0;
+    case TextureFormat::C4:
+      return 16 * sizeof(u16);
+    case TextureFormat::C8:
+      return 256 * sizeof(u16);
+    case TextureFormat::C14X2:
+      return 16384 * sizeof(u16);
+    default:
+      return 0;
   }
 }
 
@@ -125,13 +126,13 @@ s32 TexDecoder_GetEncodedSizeInBytes(s32 width, s32 height, TextureFormat format
 u32 GetBlocksPerRow(TextureFormat format, u32 width)
 {
   const u32 block_width = GetBlockWidthInTexels(format);
-  return (width + block_width - 1) / block_width;
+  return Common::DivideRoundingUp(width, block_width);
 }
 
 u32 GetRowsOfBlocks(TextureFormat format, u32 height)
 {
   const u32 block_height = GetBlockHeightInTexels(format);
-  return (height + block_height - 1) / block_height;
+  return Common::DivideRoundingUp(height, block_height);
 }
 
 u32 GetBytesPerBlock(TextureFormat format)

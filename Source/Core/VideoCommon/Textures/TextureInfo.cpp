@@ -6,6 +6,7 @@
 
 #include <xxhash.h>
 
+#include "Common/Align.h"
 #include "Common/Log.h"
 #include "Core/HW/Memmap.h"
 #include "Core/System.h"
@@ -17,11 +18,6 @@ namespace
 {
 using Bytes = std::span<const u8>;
 using ByteVector = u8 __attribute__((vector_size(16)));
-
-u32 RoundUp(u32 value, u32 multiple)
-{
-  return (value + multiple - 1) / multiple * multiple;
-}
 
 Bytes Skip(Bytes bytes, std::size_t count)
 {
@@ -54,12 +50,22 @@ std::string TextureNameParts::GetFullName() const
 TextureInfo::TextureInfo(u32 stage, Bytes data, Bytes palette, u32 address, TextureFormat format,
                          TLUTFormat palette_format, u32 width, u32 height, bool from_tmem,
                          Bytes tmem_odd, Bytes tmem_even, std::optional<u32> mip_count)
-    : m_data(data), m_palette(palette), m_address(address), m_from_tmem(from_tmem),
-      m_tmem_even(tmem_even), m_tmem_odd(tmem_odd), m_format(format),
-      m_palette_format(palette_format), m_mipmaps_enabled(mip_count.has_value()),
-      m_block_width(GetBlockWidthInTexels(format)), m_expanded_width(RoundUp(width, m_block_width)),
-      m_raw_width(width), m_block_height(GetBlockHeightInTexels(format)),
-      m_expanded_height(RoundUp(height, m_block_height)), m_raw_height(height), m_stage(stage)
+    : m_data(data),
+      m_palette(palette),
+      m_address(address),
+      m_from_tmem(from_tmem),
+      m_tmem_even(tmem_even),
+      m_tmem_odd(tmem_odd),
+      m_format(format),
+      m_palette_format(palette_format),
+      m_mipmaps_enabled(mip_count.has_value()),
+      m_block_width(GetBlockWidthInTexels(format)),
+      m_expanded_width(Common::AlignUp(width, m_block_width)),
+      m_raw_width(width),
+      m_block_height(GetBlockHeightInTexels(format)),
+      m_expanded_height(Common::AlignUp(height, m_block_height)),
+      m_raw_height(height),
+      m_stage(stage)
 {
   if (const u32 palette_size = TexDecoder_GetPaletteSize(format))
     m_palette_size = palette_size;
@@ -115,8 +121,10 @@ bool TextureInfo::CheckAddresses() const
 }
 
 TextureInfo::MipWalk::MipWalk(const TextureInfo& info)
-    : m_info(&info), m_main(Skip(info.m_data, info.m_texture_size)),
-      m_even(Skip(info.m_tmem_even, info.m_texture_size)), m_odd(info.m_tmem_odd)
+    : m_info(&info),
+      m_main(Skip(info.m_data, info.m_texture_size)),
+      m_even(Skip(info.m_tmem_even, info.m_texture_size)),
+      m_odd(info.m_tmem_odd)
 {
   ++*this;
 }
@@ -129,8 +137,8 @@ TextureInfo::MipWalk& TextureInfo::MipWalk::operator++()
 
   mip.raw_width = std::max(m_info->m_raw_width >> mip.level, 1u);
   mip.raw_height = std::max(m_info->m_raw_height >> mip.level, 1u);
-  mip.expanded_width = RoundUp(mip.raw_width, m_info->m_block_width);
-  mip.expanded_height = RoundUp(mip.raw_height, m_info->m_block_height);
+  mip.expanded_width = Common::AlignUp(mip.raw_width, m_info->m_block_width);
+  mip.expanded_height = Common::AlignUp(mip.raw_height, m_info->m_block_height);
   mip.size =
       TexDecoder_GetEncodedSizeInBytes(mip.expanded_width, mip.expanded_height, m_info->m_format);
 

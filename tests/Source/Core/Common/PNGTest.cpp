@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "Common/PNG.h"
+#include "ImageMagick.h"
 #include "TemporaryFolder.h"
 
 using namespace Common;
@@ -22,14 +23,6 @@ std::vector<u8> ReadFile(const std::string& path)
 bool Succeeds(const std::string& command)
 {
   return std::system(command.c_str()) == 0;
-}
-
-/// 8-bit RGBA pixels as ImageMagick reads them.
-std::vector<u8> ReadWithImageMagick(const TemporaryFolder& folder, const std::string& path)
-{
-  const std::string pixels = folder / "pixels.rgba";
-  EXPECT_TRUE(Succeeds("convert '" + path + "' -depth 8 'rgba:" + pixels + "'"));
-  return ReadFile(pixels);
 }
 
 constexpr u32 WIDTH = 5, HEIGHT = 3;
@@ -75,7 +68,7 @@ TEST(PNG, ReadsWhatOthersWrite)
     ASSERT_TRUE(LoadPNG(ReadFile(path), &loaded, &width, &height));
     EXPECT_EQ(width, WIDTH);
     EXPECT_EQ(height, HEIGHT);
-    EXPECT_EQ(loaded, ReadWithImageMagick(folder, path));
+    EXPECT_EQ(loaded, ReadWithImageMagick(path));
   }
 }
 
@@ -89,7 +82,7 @@ TEST(PNG, WritesWhatOthersRead)
     const std::vector<u8> pixels = MakePixels(pixel_size, stride);
     ASSERT_TRUE(SavePNG(path, pixels.data(), format, WIDTH, HEIGHT, stride, 9));
     EXPECT_TRUE(Succeeds("pngcheck -q '" + path + "'"));
-    const std::vector<u8> read = ReadWithImageMagick(folder, path);
+    const std::vector<u8> read = ReadWithImageMagick(path);
     ASSERT_EQ(read.size(), WIDTH * HEIGHT * 4);
     for (u32 i = 0; i < WIDTH * HEIGHT; ++i)
     {
@@ -100,7 +93,7 @@ TEST(PNG, WritesWhatOthersRead)
 
   const std::vector<u8> pixels = MakePixels(4, 64);
   ASSERT_TRUE(SaveRGBA8AsRGBPNG(path, pixels.data(), WIDTH, HEIGHT, 64));
-  const std::vector<u8> read = ReadWithImageMagick(folder, path);
+  const std::vector<u8> read = ReadWithImageMagick(path);
   ASSERT_EQ(read.size(), WIDTH * HEIGHT * 4);
   for (u32 i = 0; i < WIDTH * HEIGHT; ++i)
   {

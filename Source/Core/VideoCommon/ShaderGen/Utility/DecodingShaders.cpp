@@ -1,6 +1,7 @@
 #include "VideoCommon/ShaderGen/Utility/DecodingShaders.h"
 
 #include "Common/Alert.h"
+#include "Common/Align.h"
 #include "VideoCommon/ShaderGen/ShaderCode.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaderInterface.h"
 
@@ -344,10 +345,10 @@ const TextureDecodingShaderInfo* GetTextureDecodingShaderInfo(TextureFormat form
 std::pair<u32, u32> GetDecodingDispatchGroups(const TextureDecodingShaderInfo& info, u32 width,
                                               u32 height)
 {
-  const auto groups = [](u32 texels, u32 group) { return (texels + group - 1) / group; };
   if (info.one_dimensional)
-    return {groups(width * height, info.group_width), 1};
-  return {groups(width, info.group_width), groups(height, info.group_height)};
+    return {Common::DivideRoundingUp(width * height, info.group_width), 1};
+  return {Common::DivideRoundingUp(width, info.group_width),
+          Common::DivideRoundingUp(height, info.group_height)};
 }
 
 std::string GenerateDecodingShader(TextureFormat format, std::optional<TLUTFormat> palette_format,

@@ -6,6 +6,7 @@
 
 #include "Common/FileUtil.h"
 #include "Core/Config/GraphicsSettings.h"
+#include "ImageMagick.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Feed/ClearEFB.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
@@ -244,16 +245,9 @@ TEST_P(OnEveryRenderer, DumpsEachLevelOnce)
   Load(texture);
   EXPECT_THAT(video.TakeLog(), HasSubstr("Found 1 dumped textures"));
 
-  const auto read = [&](const std::string& suffix)
-  {
-    const std::string raw = folder + "raw";
-    const std::string command = "convert '" + folder + name + suffix + "' 'rgba:" + raw + "'";
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    std::ifstream file(raw, std::ios::binary);
-    return Bytes(std::istreambuf_iterator<char>(file), {});
-  };
-  EXPECT_EQ(read(".png"), Decode(texture));
-  EXPECT_EQ(read("_mip1.png"), Decode({HERE + 1024, texture.format, 16, 8}));
+  EXPECT_EQ(ReadWithImageMagick(folder + name + ".png"), Decode(texture));
+  EXPECT_EQ(ReadWithImageMagick(folder + name + "_mip1.png"),
+            Decode({HERE + 1024, texture.format, 16, 8}));
   EXPECT_FALSE(std::filesystem::exists(folder + name + "_mip2.png"));
 }
 
