@@ -7,7 +7,11 @@ namespace Launcher
 {
 bool ReadUserFile(const std::filesystem::path& path, std::string* contents, std::string* error)
 {
-  if (FileUtil::Exists(path) && !FileUtil::LoadFileContents(path, contents))
+  // In a folder that we may not enter, it may well be there.
+  std::error_code ignored;
+  const bool missing =
+      std::filesystem::status(path, ignored).type() == std::filesystem::file_type::not_found;
+  if (!missing && !FileUtil::LoadFileContents(path, contents))
     return Fail(error, "can't read " + path.string());
   return true;
 }

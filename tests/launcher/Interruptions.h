@@ -30,11 +30,11 @@ private:
   rlimit m_old_limit;
 };
 
-/// While it lives, this thread can't read the file, even as root.
+/// While it lives, this thread can't read the file or enter the folder, even as root.
 class UnreadableFile
 {
 public:
-  explicit UnreadableFile(std::filesystem::path path) : m_path(std::move(path))
+  explicit UnreadableFile(std::filesystem::path path) : m_path(std::move(path)), m_old_permissions(std::filesystem::status(m_path).permissions())
   {
     std::filesystem::permissions(m_path, std::filesystem::perms::owner_write);
     SetPrivileges(false);
@@ -42,7 +42,7 @@ public:
   ~UnreadableFile()
   {
     SetPrivileges(true);
-    std::filesystem::permissions(m_path, std::filesystem::perms(0644));
+    std::filesystem::permissions(m_path, m_old_permissions);
   }
 
 private:
@@ -56,6 +56,7 @@ private:
   }
 
   std::filesystem::path m_path;
+  std::filesystem::perms m_old_permissions;
 };
 
 /// Runs `work` in a process of its own and kills it after `delay`, wherever it is.

@@ -307,6 +307,11 @@ TEST_F(WindowStates, NeverReplaceAFileThatCannotBeRead)
     EXPECT_EQ(ReadWholeFile(file), before) << name;
   }
 
+  {
+    const UnreadableFile closed(desk.user / "Config");
+    Open();
+  }
+
   // The player has put that right.
   race();
   EXPECT_THAT(ReadWholeFile(desk.user / "Config/morvin-mods.txt"), HasSubstr("Neon"));
