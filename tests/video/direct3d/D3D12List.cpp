@@ -328,8 +328,12 @@ public:
     Record(__func__,
            [weak = DataOf<Storage>(resource, __func__)](u64&)
            {
-             if (const auto storage = Lock(weak, "what is discarded"))
-               storage->Discard();
+             const auto storage = Lock(weak, "what is discarded");
+             if (!storage)
+               return;
+             if (storage->state != D3D12_RESOURCE_STATE_DEPTH_WRITE)
+               RequireState(*storage, D3D12_RESOURCE_STATE_RENDER_TARGET, "a discard");
+             storage->Discard();
            });
   }
 
