@@ -38,6 +38,7 @@
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
 #include "VideoCommon/VideoSettings.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -47,7 +48,8 @@ bool InitializeHostObjects()
          g_perf_query->Initialize() && g_presenter->Initialize() &&
          g_framebuffer_manager->Initialize(g_active_video_settings.internal_resolution) &&
          g_texture_cache->Initialize() &&
-         (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize());
+         (!g_backend_info.supports_bounding_box || g_bounding_box->Initialize()) &&
+         g_graphics_mod_manager->Initialize();
 }
 
 void InitializeEmulatedGPU(Core::System& system)
@@ -100,6 +102,7 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
   g_frame_dumper = std::make_unique<FrameDumper>();
   g_framebuffer_manager = std::make_unique<FramebufferManager>();
   g_shader_cache = std::make_unique<VideoCommon::ShaderCache>();
+  g_graphics_mod_manager = std::make_unique<GraphicsModManager>();
   g_widescreen = std::make_unique<WidescreenManager>();
 
   // Before anything is made of them: a stored sample count may be one that this GPU lacks.
@@ -133,6 +136,8 @@ void VideoBackendBase::ShutdownSharedVideo()
   g_frame_dumper.reset();
   g_presenter.reset();
   OnScreenMessages::DropIconTextures();
+  if (g_vertex_manager)
+    g_vertex_manager->DropCustomShaders();
   if (g_shader_cache)
     g_shader_cache->Shutdown();
   if (g_texture_cache)
@@ -140,6 +145,7 @@ void VideoBackendBase::ShutdownSharedVideo()
 
   g_bounding_box.reset();
   g_perf_query.reset();
+  g_graphics_mod_manager.reset();
   g_texture_cache.reset();
   g_framebuffer_manager.reset();
   g_shader_cache.reset();

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "Common/Types.h"
+
+class GraphicsModGroup;
 
 enum class AspectMode : int
 {
@@ -136,6 +139,7 @@ struct VideoSettings
   bool hires_textures = false;
   bool cache_hires_textures = false;
   bool graphics_mods_enabled = false;
+  std::shared_ptr<const GraphicsModGroup> graphics_mod_group;  // the last that a start has loaded
   bool tex_fmt_overlay_enable = false;
   bool tex_fmt_overlay_center = false;
 

@@ -38,6 +38,8 @@ int4 Splat(s32 value)
 void PixelShaderManager::Init()
 {
   constants = {};
+  custom_constants = {};
+  custom_constants_dirty = false;
   viewport_changed = false;
 
   for (u32 matrix = 0; matrix < bpmem.indirect_matrices.size(); ++matrix)
@@ -139,6 +141,14 @@ void PixelShaderManager::SetTextureModes(u32 unit, u32 mode0, u32 mode1)
 {
   Set(constants.bpmem_pack2[unit][Z], mode0);
   Set(constants.bpmem_pack2[unit][W], mode1);
+}
+
+void PixelShaderManager::SetCustomConstants(std::span<const u8> bytes)
+{
+  const bool are_others =
+      bytes.data() != custom_constants.data() || bytes.size() != custom_constants.size();
+  custom_constants_dirty = !bytes.empty() && (custom_constants_dirty || are_others);
+  custom_constants = bytes;
 }
 
 void PixelShaderManager::SetDepthSlope(float dfdx, float dfdy, float f0)

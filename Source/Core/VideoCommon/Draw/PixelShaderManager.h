@@ -18,6 +18,7 @@ public:
   void SetTextureSize(u32 unit, u32 width, u32 height);
   void SetTextureModes(u32 unit, u32 mode0, u32 mode1);
   void SetDepthSlope(float dfdx, float dfdy, float f0);
+  void SetCustomConstants(std::span<const u8> bytes);
 
   // For the register writer: each takes over from `bpmem` what its name says.
   void UpdateGenMode();

@@ -17,6 +17,7 @@
 #include "VideoCommon/Present/PresentInfo.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
+#include "VideoCommon/Pipelines/CustomShaderCache.h"
 
 std::unique_ptr<VertexManagerBase> g_vertex_manager;
 
@@ -49,8 +50,14 @@ bool VertexManagerBase::Initialize()
   m_after_present_hook = events.after_present.AddHook([this](const PresentInfo& info)
                                                       { m_presented_ticks = info.emulated_ticks; });
   m_index_generator.SelectWriters();
+  m_custom_shader_cache = std::make_unique<CustomShaderCache>();
   m_cpu_cull.Init(cpu_info);
   return true;
+}
+
+void VertexManagerBase::DropCustomShaders()
+{
+  m_custom_shader_cache.reset();
 }
 
 std::span<u8> VertexManagerBase::PrepareForAdditionalData(GXPrimitive primitive, u32 count,
@@ -201,7 +208,9 @@ void VertexManagerBase::MarkAllConstantsDirty()
   Core::System& system = Core::System::GetInstance();
   system.GetVertexShaderManager().dirty = true;
   system.GetGeometryShaderManager().dirty = true;
-  system.GetPixelShaderManager().dirty = true;
+  PixelShaderManager& pixel = system.GetPixelShaderManager();
+  pixel.dirty = true;
+  pixel.custom_constants_dirty = !pixel.custom_constants.empty();
 }
 
 ProjectionStatistics VertexManagerBase::TakeProjectionStatistics()

@@ -15,6 +15,8 @@
 #include "VideoCommon/Pipelines/PipelineUid.h"
 
 class AbstractPipeline;
+class CustomShaderCache;
+struct CustomShaderTexts;
 struct VertexDeclaration;
 namespace Common
 {
@@ -35,6 +37,8 @@ public:
 
   /// A backend's own calls this one first.
   virtual bool Initialize();
+  /// At a stop, before the shader cache goes: their compilers use its shaders.
+  void DropCustomShaders();
 
   /// Makes room for a run of `count` vertices, in the pending batch or in a new one, and returns
   /// where to write them. With `cull_all` the batch stays in host memory and is never drawn.
@@ -135,6 +139,10 @@ private:
   void ComputeDepthSlope(const VertexDeclaration& layout);
   /// Null when the draw is to be left out.
   const AbstractPipeline* ChoosePipeline();
+  /// What takes the place of the current pipeline for a draw that mods give shaders to.
+  const AbstractPipeline* ChooseCustomPipeline(const std::vector<CustomShaderTexts>& shaders);
+  void DrawBatch(u32 stride, const std::vector<CustomShaderTexts>& custom_shaders,
+                 std::span<const u8> custom_uniforms);
   void Draw(u32 stride);
   void CountDraw();
 
@@ -159,6 +167,7 @@ private:
   std::vector<u32> m_planned_submit_draws;  // ascending
   bool m_submit_planning_enabled = true;
 
+  std::unique_ptr<CustomShaderCache> m_custom_shader_cache;
   u64 m_presented_ticks = 0;
   std::unique_ptr<Common::HookBase> m_end_of_frame_hook;
   std::unique_ptr<Common::HookBase> m_after_present_hook;

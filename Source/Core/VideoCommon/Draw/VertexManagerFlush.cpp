@@ -1,4 +1,5 @@
 // How the vertex manager makes a draw of a batch.
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -26,6 +27,9 @@
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
+#include "VideoCommon/Pipelines/CustomShaderCache.h"
+#include "VideoCommon/Gfx/AbstractPipeline.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -70,19 +74,58 @@ void UpdateDefaultNormals(const VertexDeclaration& layout)
     update(shader.constants.cnormal, g_vertex_caches.normals[0]);
 }
 
-TextureCacheBase::SamplerStates LoadTextures(std::bitset<8> units)
+struct DrawTextures
 {
   TextureCacheBase::SamplerStates samplers{};
+  // Only for mods: each name once, and the first unit that has it.
+  std::vector<std::string> names;
+  std::vector<u32> named_units;
+};
+
+DrawTextures LoadTextures(std::bitset<8> units)
+{
+  DrawTextures textures;
   for (u32 unit = 0; unit < units.size(); ++unit)
   {
     const TCacheEntry* const entry = units[unit] ? g_texture_cache->Load(unit) : nullptr;
     if (!entry)
       continue;
+    if (g_active_video_settings.graphics_mods_enabled &&
+        std::ranges::count(textures.names, entry->texture_name) == 0)
+    {
+      textures.names.push_back(entry->texture_name);
+      textures.named_units.push_back(unit);
+    }
     const float scale = float(entry->texture->GetWidth()) / float(entry->native_width);
-    samplers[unit] = TextureCacheBase::DeriveSamplerState(unit, scale, entry->custom_texture,
+    textures.samplers[unit] = TextureCacheBase::DeriveSamplerState(unit, scale, entry->custom_texture,
                                                           entry->arbitrary_mipmaps);
   }
-  return samplers;
+  return textures;
+}
+
+/// What graphics mods want of a draw.
+struct ModChanges
+{
+  bool skip = false;
+  std::vector<CustomShaderTexts> pixel_shaders;
+  std::span<const u8> uniforms;
+};
+
+ModChanges RunDrawActions(const DrawTextures& textures)
+{
+  ModChanges changes;
+  std::optional<CustomShaderTexts> shader;
+  DrawStartedArguments arguments{textures.named_units, &changes.skip, &shader, &changes.uniforms};
+  for (const std::string& name : textures.names)
+  {
+    for (GraphicsModAction* const action : g_graphics_mod_manager->GetDrawStartedActions(name))
+    {
+      action->OnDrawStarted(&arguments);
+      if (shader)
+        changes.pixel_shaders.push_back(*std::exchange(shader, std::nullopt));
+    }
+  }
+  return changes;
 }
 
 struct ScreenPoint
@@ -140,26 +183,38 @@ void VertexManagerBase::Flush()
   UpdateDefaultNormals(layout);
   // Loading may draw, so it comes before all that sets the renderer up for this batch.
   const std::bitset<8> used_units = GetUsedTextureUnits();
-  const auto samplers = LoadTextures(m_batch_culled ? 0 : used_units);
-  system.GetVertexShaderManager().PrepareConstants({}, system.GetXFStateTracker());
+  const DrawTextures textures = LoadTextures(m_batch_culled ? 0 : used_units);
+  system.GetVertexShaderManager().PrepareConstants(textures.names, system.GetXFStateTracker());
   UpdateDepthSlope(layout);
+  const ModChanges changes = RunDrawActions(textures);
   if (m_batch_culled || m_index_generator.GetIndexCount() == 0)
     return;
 
-  g_texture_cache->BindTextures(used_units, samplers);
+  g_texture_cache->BindTextures(used_units, textures.samplers);
+  if (!changes.skip)
+    DrawBatch(layout.stride, changes.pixel_shaders, changes.uniforms);
+  CountDraw();
+  g_framebuffer_manager->InvalidatePeekCachesAfterDraw();
+}
+
+void VertexManagerBase::DrawBatch(u32 stride, const std::vector<CustomShaderTexts>& custom_shaders,
+                                  std::span<const u8> custom_uniforms)
+{
   RefreshPipelineKeys();
   if (std::exchange(m_pipeline_key_changed, false))
     m_current_pipeline = ChoosePipeline();
-  if (m_current_pipeline)
-  {
-    system.GetGeometryShaderManager().PrepareConstants(m_current_primitive);
-    system.GetPixelShaderManager().PrepareConstants();
-    UploadUniforms();
-    g_gfx->SetPipeline(m_current_pipeline);
-    Draw(layout.stride);
-  }
-  CountDraw();
-  g_framebuffer_manager->InvalidatePeekCachesAfterDraw();
+  if (!m_current_pipeline)
+    return;
+  const AbstractPipeline* const pipeline =
+      custom_shaders.empty() ? m_current_pipeline : ChooseCustomPipeline(custom_shaders);
+
+  Core::System& system = Core::System::GetInstance();
+  system.GetGeometryShaderManager().PrepareConstants(m_current_primitive);
+  system.GetPixelShaderManager().PrepareConstants();
+  system.GetPixelShaderManager().SetCustomConstants(custom_uniforms);
+  UploadUniforms();
+  g_gfx->SetPipeline(pipeline);
+  Draw(stride);
 }
 
 void VertexManagerBase::RecordProjectionStatistics()
@@ -313,6 +368,20 @@ const AbstractPipeline* VertexManagerBase::ChoosePipeline()
                  : nullptr;
   }
   return nullptr;
+}
+
+const AbstractPipeline* VertexManagerBase::ChooseCustomPipeline(
+    const std::vector<CustomShaderTexts>& shaders)
+{
+  // The custom pipeline takes all but its pixel shader from the current one, so it must be kept
+  // under the same kind of key: a specialised vertex shader doesn't serve all draws of an uber key.
+  const AbstractPipelineConfig& config = m_current_pipeline->GetConfig();
+  const bool is_uber =
+      config.usage == AbstractPipelineUsage::GXUber && g_backend_info.api_type != APIType::D3D;
+  const CustomShaderCache::Result custom =
+      is_uber ? m_custom_shader_cache->GetUberPipelineAsync(m_uber_pipeline_key, shaders, config)
+              : m_custom_shader_cache->GetPipelineAsync(m_pipeline_key, shaders, config);
+  return custom && *custom ? *custom : m_current_pipeline;
 }
 
 void VertexManagerBase::Draw(u32 stride)

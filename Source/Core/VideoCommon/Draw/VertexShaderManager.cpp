@@ -17,6 +17,7 @@
 #include "VideoCommon/Registers/XFMemory.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
 #include "VideoCommon/VideoSettings.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -117,6 +118,21 @@ float TransformByRow(const float* row, const float* point)
 {
   return point[0] * row[0] + point[1] * row[1] + point[2] * row[2] + row[3];
 }
+
+std::vector<GraphicsModAction*> CollectProjectionActions(std::span<const std::string> texture_names)
+{
+  std::vector<GraphicsModAction*> actions;
+  if (!g_active_video_settings.graphics_mods_enabled)
+    return actions;
+
+  const auto add = [&](GraphicsModManager::Actions more)
+  { actions.insert(actions.end(), more.begin(), more.end()); };
+  const ProjectionType kind = xfmem.projection.type;
+  add(g_graphics_mod_manager->GetProjectionActions(kind));
+  for (const std::string& name : texture_names)
+    add(g_graphics_mod_manager->GetProjectionTextureActions(kind, name));
+  return actions;
+}
 }  // namespace
 
 void VertexShaderManager::Init()
@@ -124,9 +140,10 @@ void VertexShaderManager::Init()
   constants = {};
   dirty = true;
   m_last_projection = Common::Matrix44::Identity();
+  m_had_projection_actions = false;
 }
 
-void VertexShaderManager::PrepareConstants(std::span<const std::string>, XFStateTracker& tracker)
+void VertexShaderManager::PrepareConstants(std::span<const std::string> texture_names, XFStateTracker& tracker)
 {
   PrepareMissingColor();
   PrepareMatrixMemory(tracker);
@@ -134,7 +151,7 @@ void VertexShaderManager::PrepareConstants(std::span<const std::string>, XFState
   PrepareMaterials(tracker);
   PrepareSelectedMatrices(tracker);
   PrepareViewport(tracker);
-  PrepareProjection(tracker);
+  PrepareProjection(texture_names, tracker);
   PrepareRegisterWords(tracker);
 }
 
@@ -237,13 +254,19 @@ void VertexShaderManager::PrepareViewport(XFStateTracker& tracker)
   g_video_statistics.AddScissorRect();
 }
 
-void VertexShaderManager::PrepareProjection(XFStateTracker& tracker)
+void VertexShaderManager::PrepareProjection(std::span<const std::string> texture_names, XFStateTracker& tracker)
 {
+  // Which actions apply differs from draw to draw, and what the last ones did must be undone.
+  const std::vector<GraphicsModAction*> actions = CollectProjectionActions(texture_names);
+  const bool is_modded = std::exchange(m_had_projection_actions, !actions.empty()) || !actions.empty();
   const bool camera_changed = FreeLookRig::GetInstance().GetController().HasChanged();
-  if (!std::exchange(tracker.projection_changed, false) && !camera_changed)
+  if (!std::exchange(tracker.projection_changed, false) && !camera_changed && !is_modded)
     return;
 
-  const Common::Matrix44 projection = BuildProjection();
+  Common::Matrix44 projection = BuildProjection();
+  ProjectionArguments arguments{&projection};
+  for (GraphicsModAction* const action : actions)
+    action->OnProjection(&arguments);
   CopyRows(constants.cproj, projection.data.data(), 4);
   dirty = true;
 }

@@ -32,10 +32,11 @@ private:
   void PrepareMaterials(XFStateTracker& tracker);
   void PrepareSelectedMatrices(XFStateTracker& tracker);
   void PrepareViewport(XFStateTracker& tracker);
-  void PrepareProjection(XFStateTracker& tracker);
+  void PrepareProjection(std::span<const std::string> texture_names, XFStateTracker& tracker);
   void PrepareRegisterWords(XFStateTracker& tracker);
 
   Common::Matrix44 BuildProjection();
 
   Common::Matrix44 m_last_projection;
+  bool m_had_projection_actions = false;
 };

@@ -1,5 +1,6 @@
 #include "VideoCommon/Feed/CopyEFB.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 
@@ -11,6 +12,10 @@
 #include "VideoCommon/Textures/EFBCopy.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureGeometry.h"
+#include "VideoCommon/VideoSettings.h"
+#include "VideoCommon/Resources/MaterialResource.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -30,6 +35,10 @@ void SetDestination(EFBCopy& copy, u32 address)
   copy.native_width = shrink(copy.source.GetWidth());
   copy.native_height =
       Common::SaturatingCast<u16>(float(shrink(copy.source.GetHeight())) * copy.y_scale);
+
+  const u32 scale = g_active_video_settings.efb_scaled_copy ? g_framebuffer_manager->GetEFBScale() : 1;
+  copy.scaled_width = copy.native_width * scale;
+  copy.scaled_height = copy.native_height * scale;
 
   const TextureFormat format = copy.texture_format;
   copy.destination = {
@@ -88,6 +97,40 @@ void LogSkipped(const EFBCopyRequest& request, const char* fault)
   LogError(LogType::Video, "Skipping EFB copy of format {} to {:#010x}: {}", u32(request.format),
            request.address, fault);
 }
+
+GraphicsModManager::Actions FindModActions(const EFBCopy& copy)
+{
+  if (!g_active_video_settings.graphics_mods_enabled)
+    return {};
+  const auto key = FramebufferKey::OfCopy(copy.native_width, copy.native_height, copy.texture_format);
+  return copy.texture_format == TextureFormat::XFB ? g_graphics_mod_manager->GetXFBActions(key)
+                                                   : g_graphics_mod_manager->GetEFBActions(key);
+}
+
+/// False when the copy is not to be made.
+bool LetModsAdjust(EFBCopy& copy, GraphicsModManager::Actions actions)
+{
+  bool skip = false;
+  EFBArguments arguments{copy.native_width, copy.native_height, &skip, &copy.scaled_width,
+                         &copy.scaled_height};
+  for (GraphicsModAction* const action : actions)
+    action->OnEFB(&arguments);
+
+  copy.scaled_width = std::clamp(copy.scaled_width, 1u, g_backend_info.max_texture_size);
+  copy.scaled_height = std::clamp(copy.scaled_height, 1u, g_backend_info.max_texture_size);
+  return !skip;
+}
+
+void DrawModMaterials(TCacheEntry& entry, GraphicsModManager::Actions actions)
+{
+  for (GraphicsModAction* const action : actions)
+  {
+    MaterialArguments slot;
+    action->OnCustomMaterial(&slot);
+    if (slot.material && slot.material->GetState() == VideoCommon::Resource::State::Ready)
+      g_texture_cache->DrawMaterial(entry, *slot.material);
+  }
+}
 }  // namespace
 
 void CopyEFB(const EFBCopyRequest& request)
@@ -98,8 +141,13 @@ void CopyEFB(const EFBCopyRequest& request)
   if (!texture_format)
     return LogSkipped(request, "there is no such format");
 
-  const EFBCopy copy = DescribeCopy(request, *texture_format);
+  EFBCopy copy = DescribeCopy(request, *texture_format);
   if (const char* const fault = FindFault(copy.destination))
     return LogSkipped(request, fault);
-  g_texture_cache->TakeEFBCopy(copy);
+
+  const GraphicsModManager::Actions actions = FindModActions(copy);
+  if (!LetModsAdjust(copy, actions))
+    return;
+  if (const TextureCacheBase::Entry entry = g_texture_cache->TakeEFBCopy(copy))
+    DrawModMaterials(*entry, actions);
 }

@@ -36,6 +36,12 @@ void Resource::OnAssetUnloading()
   }
 }
 
+Resource::TaskResult Resource::Fail(std::string_view reason) const
+{
+  LogError(LogType::Video, "Asset '{}' can't be used: {}", m_context.asset_id, reason);
+  return TaskResult::Error;
+}
+
 void Resource::RunTasks()
 {
   while (m_task != Task::Done)

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <unordered_set>
 #include <vector>
 
@@ -66,12 +67,16 @@ public:
   virtual void MarkAssetsUsed() = 0;
 
 protected:
+  /// From the best to the worst.
   enum class TaskResult : u32
   {
     Complete,
     Waiting,  // the same task runs again at the next lookup
     Error,
   };
+
+  /// `Error`, after a line in the log.
+  TaskResult Fail(std::string_view reason) const;
 
   const ResourceContext m_context;
 

@@ -28,5 +28,7 @@ struct EFBCopy
   TextureFormat texture_format = TextureFormat::I4;  // one with the same blocks
   u32 native_width = 0;
   u32 native_height = 0;
+  u32 scaled_width = 0;  // of the host's texture
+  u32 scaled_height = 0;
   GuestRows destination;  // the rows of blocks
 };

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <unordered_set>
 
 #include "Common/Types.h"
@@ -82,6 +83,10 @@ struct TCacheEntry
   /// Of a texture that a pack replaces, also while it still shows the game's own texels.
   std::shared_ptr<HiresTextureHandle> custom_handle;
   std::chrono::steady_clock::time_point custom_load_time{};  // of the data that it was made of
+
+  // Only with graphics mods on.
+  std::string texture_name;
+  bool load_announced = false;
 
   std::optional<HashIndex::iterator> hash_position;
   /// Links copies and the textures that they have been put into, both ways.

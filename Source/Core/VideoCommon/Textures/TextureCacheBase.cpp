@@ -125,6 +125,7 @@ bool TextureCacheBase::UpdateRecordedSettings()
       .efb_scaled_copy = settings.efb_scaled_copy,
       .arbitrary_mipmap_detection = settings.arbitrary_mipmap_detection,
       .graphics_mods = settings.graphics_mods_enabled,
+      .graphics_mod_change_count = GetModChangeCount(),
   };
   TexDecoder_SetOverlayOptions(now.format_overlay, now.format_overlay_centred);
   if (now.custom_textures)

@@ -25,6 +25,8 @@ class HookBase;
 namespace VideoCommon
 {
 struct CustomTextureData;
+
+class MaterialResource;
 }
 struct EFBCopy;
 
@@ -66,8 +68,10 @@ public:
   virtual void BindTextures(std::bitset<8> used_units, const SamplerStates& samplers);
 
   /// Sends a copy to guest memory and, where the renderer draws with textures, keeps it as an
-  /// entry.
-  void TakeEFBCopy(const EFBCopy& copy);
+  /// entry, which it returns.
+  Entry TakeEFBCopy(const EFBCopy& copy);
+  /// Draws a mod's material, which is `Ready`, over such an entry. Guest memory doesn't see it.
+  void DrawMaterial(TCacheEntry& copy, const VideoCommon::MaterialResource& material);
   void FlushPendingEFBCopies();
   /// The picture that guest memory holds there, in rows `stride` bytes apart: the XFB copy that
   /// made it, or else its bytes decoded. Null, after a line in the log, when that can't be an XFB.
@@ -110,6 +114,7 @@ private:
     bool efb_scaled_copy = false;
     bool arbitrary_mipmap_detection = false;
     bool graphics_mods = false;
+    u32 graphics_mod_change_count = 0;
   };
   /// How a texture is known by its content.
   struct Lookup
@@ -189,6 +194,13 @@ private:
   void FlushEFBCopy(TCacheEntry& entry);
   void WriteEFBCopyToMemory(const GuestRows& destination, StagingTexture staging);
   void ReleaseStagingTexture(StagingTexture staging);
+
+  // Graphics mods: TextureCacheMods.cpp
+  static u32 GetModChangeCount();
+  /// Returns the new texture's name; with mods off, none.
+  static std::string AnnounceCreation(const TextureInfo& info);
+  static void AnnounceFirstLoad(TCacheEntry& entry, const TextureInfo& info);
+  static void NameCopy(TCacheEntry& entry);
 
   // TextureCacheDump.cpp
   void DumpLevels(const TCacheEntry& entry, const TextureInfo& info);

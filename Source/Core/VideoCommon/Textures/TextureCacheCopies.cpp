@@ -81,11 +81,11 @@ void DrawCopy(AbstractFramebuffer& target, const Rectangle& rect, const Abstract
 }
 }  // namespace
 
-void TextureCacheBase::TakeEFBCopy(const EFBCopy& copy)
+TextureCacheBase::Entry TextureCacheBase::TakeEFBCopy(const EFBCopy& copy)
 {
   StagingTexture staging = EncodeCopy(copy);
   if (!staging)
-    return;
+    return nullptr;
   MakeRoomForCopy(copy);
 
   // A renderer that runs no shaders samples guest memory itself.
@@ -94,7 +94,7 @@ void TextureCacheBase::TakeEFBCopy(const EFBCopy& copy)
   {
     FlushPendingEFBCopies();
     WriteEFBCopyToMemory(copy.destination, std::move(staging));
-    return;
+    return nullptr;
   }
 
   CopyEFBToTexture(*entry, copy);
@@ -106,6 +106,7 @@ void TextureCacheBase::TakeEFBCopy(const EFBCopy& copy)
     entry->SetHashes(entry->ComputeHash());
   else
     FlushPendingEFBCopies();
+  return entry;
 }
 
 TextureCacheBase::StagingTexture TextureCacheBase::EncodeCopy(const EFBCopy& copy)
@@ -156,11 +157,9 @@ void TextureCacheBase::MakeRoomForCopy(const EFBCopy& copy)
 
 TextureCacheBase::Entry TextureCacheBase::CreateCopyEntry(const EFBCopy& copy)
 {
-  const FramebufferManager& efb = *g_framebuffer_manager;
-  const u32 scale = g_active_video_settings.efb_scaled_copy ? efb.GetEFBScale() : 1;
-  const Entry entry = AllocateEntry({.width = copy.native_width * scale,
-                                     .height = copy.native_height * scale,
-                                     .layers = efb.GetEFBLayers(),
+  const Entry entry = AllocateEntry({.width = copy.scaled_width,
+                                     .height = copy.scaled_height,
+                                     .layers = g_framebuffer_manager->GetEFBLayers(),
                                      .flags = AbstractTextureFlag_RenderTarget});
   if (!entry)
     return nullptr;
@@ -173,6 +172,7 @@ TextureCacheBase::Entry TextureCacheBase::CreateCopyEntry(const EFBCopy& copy)
   entry->xfb_copy = copy.texture_format == TextureFormat::XFB;
   entry->efb_copy = !entry->xfb_copy;
   entry->may_have_overlapping_copies = false;
+  NameCopy(*entry);
   m_entries_by_address.emplace(entry->addr, entry);
   return entry;
 }

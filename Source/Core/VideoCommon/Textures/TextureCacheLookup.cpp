@@ -59,12 +59,13 @@ TCacheEntry* TextureCacheBase::LoadUnit(u32 unit, bool force)
   if (!force && IsStillBound(unit))
     return m_bound_entries[unit].get();
 
-  const Entry entry = GetTexture(g_active_video_settings.safe_texture_cache_color_samples,
-                                 TextureInfo::FromStage(unit));
+  const TextureInfo info = TextureInfo::FromStage(unit);
+  const Entry entry = GetTexture(g_active_video_settings.safe_texture_cache_color_samples, info);
   if (!entry)
     return nullptr;
 
   entry->frame_count = 0;
+  AnnounceFirstLoad(*entry, info);
   m_bound_entries[unit] = entry;
   TextureMemoryState::Bind(unit, GetBlocksPerRow(entry->format, entry->native_width),
                            entry->RowsOfBlocks(), entry->texture->GetLevels() > 1,
@@ -109,7 +110,12 @@ TextureCacheBase::Entry TextureCacheBase::GetTexture(u32 hash_samples, const Tex
   // Or a film, with a new picture at one address in every frame, would fill the cache.
   if (candidates.oldest)
     InvalidateEntry(*candidates.oldest);
-  return CreateEntryFromMemory(info, lookup);
+
+  std::string name = AnnounceCreation(info);
+  const Entry entry = CreateEntryFromMemory(info, lookup);
+  if (entry)
+    entry->texture_name = std::move(name);
+  return entry;
 }
 
 TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,

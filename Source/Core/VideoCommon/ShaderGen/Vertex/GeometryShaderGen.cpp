@@ -270,3 +270,9 @@ ShaderCode GenerateGeometryShaderCode(APIType api, HostShaderFlags host,
   GeometryShaderWriter(out, api, host, uid).Write();
   return out;
 }
+
+std::string FormatGeometryShaderUid(const geometry_shader_uid_data& uid)
+{
+  return fmt::format("passthrough: {}, {} tex gens, primitive type {}", uid.IsPassthrough(),
+                     u32(uid.texgen_count), u32(uid.primitive_type));
+}

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "VideoCommon/Gfx/APIType.h"
 #include "VideoCommon/ShaderGen/GeometryShaderUid.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
@@ -9,3 +11,6 @@
 /// outlines for the wireframe. GLSL for OpenGL and Vulkan, else HLSL. Any thread.
 ShaderCode GenerateGeometryShaderCode(APIType api, HostShaderFlags host,
                                       const geometry_shader_uid_data& uid);
+
+/// For debug names.
+std::string FormatGeometryShaderUid(const geometry_shader_uid_data& uid);
