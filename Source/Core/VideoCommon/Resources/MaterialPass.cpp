@@ -52,7 +52,7 @@ void UploadUniforms(const MaterialResource::Data& material, const AbstractTextur
 void DrawPass(const MaterialResource::Data& material, AbstractFramebuffer& target,
               AbstractTexture& scratch)
 {
-  AbstractTexture& texture = *target.GetColorAttachment();
+  AbstractTexture& texture = *target.GetColorTexture();
   const Common::Rectangle<int> rect = texture.GetRect();
 
   g_gfx->BeginUtilityDrawing();

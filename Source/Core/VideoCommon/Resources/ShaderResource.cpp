@@ -95,6 +95,12 @@ Resource::TaskResult ShaderResource::FetchAssetData()
     return TaskResult::Waiting;
   if (shader->samplers.size() > GetSamplerUnits(m_pipeline_key.has_value()).count)
     return Fail("the shader has too many samplers");
+  // Without binding layouts all of them would end up in the first unit.
+  if (!shader->samplers.empty() && g_backend_info.api_type == APIType::OpenGL &&
+      !g_backend_info.supports_binding_layout)
+  {
+    return Fail("this OpenGL driver can't bind the shader's samplers");
+  }
   if (shader->properties.size() > MAX_PROPERTIES)
     return Fail("the shader has too many properties");
   return TaskResult::Complete;
