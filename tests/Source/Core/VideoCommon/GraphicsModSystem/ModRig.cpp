@@ -106,6 +106,7 @@ void ModRig::Start()
 {
   video.Stop();
   Launcher::FrontendSettings settings;
+  settings.resolution = "1920x1080";
   std::string error;
   EXPECT_TRUE(Launcher::ApplyMods(video.user_directory.Path(), GAME_ID, list, &settings, &error))
       << error;
@@ -118,7 +119,6 @@ void ModRig::Start()
 std::string ModRig::FindTextureName(const Picture& picture)
 {
   const std::string folder = FileUtil::LookUpUserPath(FileUtil::UserPathIndex::TextureDumps);
-  std::filesystem::remove_all(folder);
   TestVideo::Set(GraphicsSettings::DumpTextures, true);
   Start();
   scene->Texture(picture).Quad({0, 0, 8, 8}).Flush();
@@ -141,7 +141,7 @@ testing::AssertionResult ModRig::Eventually(const std::function<testing::Asserti
   for (int count = 0;; ++count)
   {
     const testing::AssertionResult result = step();
-    if (result || (count > 100 && std::chrono::steady_clock::now() > deadline))
+    if (result || HasFailure() || (count > 100 && std::chrono::steady_clock::now() > deadline))
       return result;
   }
 }

@@ -52,7 +52,7 @@ protected:
   void Add(const std::string& name);
   /// Applies the list and starts the video, with a new `scene`.
   void Start();
-  /// As an author finds it: in a dump.
+  /// As an author finds it: in a dump. Once for each test.
   std::string FindTextureName(const Picture& picture);
 
   /// Makes an XFB of the EFB's top left part, puts it out and returns its texture.
