@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -26,6 +27,9 @@ public:
   GLuint GetComputeProgram() const { return m_program.program; }
   /// With its includes in place.
   const std::string& GetSource() const { return m_source; }
+  /// Held while a program is linked with it: Mesa may compile the shader anew then, under the hands
+  /// of another thread's link. Taken in the order vertex, pixel, geometry.
+  std::mutex& GetLinkLock() const { return m_link_lock; }
 
 private:
   bool Build(std::string_view name);
@@ -34,5 +38,6 @@ private:
   const std::string m_source;
   GLShader m_shader;
   GLProgramHandles m_program;
+  mutable std::mutex m_link_lock;
 };
 }  // namespace OGL

@@ -125,10 +125,12 @@ bool LinkShaders(const GLProgramHandles& handles, const OGLNativeVertexFormat* v
   }
 
   std::vector<std::string_view> sources;
+  std::vector<std::unique_lock<std::mutex>> locks;
   for (const OGLShader* shader : {vertex_shader, pixel_shader, geometry_shader})
   {
     if (!shader)
       continue;
+    locks.emplace_back(shader->GetLinkLock());
     glAttachShader(handles.program, shader->GetGLShader());
     sources.push_back(shader->GetSource());
   }

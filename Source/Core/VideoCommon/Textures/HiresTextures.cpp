@@ -138,7 +138,7 @@ std::shared_ptr<HiresTextureHandle> Lookup(const TextureInfo& texture)
 std::set<std::string> GetTextureDirectoriesForGame(const std::string& root,
                                                    const std::string& game_id)
 {
-  if (root.empty() || game_id.empty())
+  if (game_id.empty() || !FileUtil::IsDirectory(root))
     return {};
   const std::string region_free_id = game_id.substr(0, 3);
 

@@ -26,7 +26,8 @@ void GraphicsModGroup::Load()
     for (const std::string& folder :
          HiresTextures::GetTextureDirectoriesForGame(GetModBaseFolder(source), m_game_id))
     {
-      AddModsFromFolder(folder, source, known_paths);
+      if (FileUtil::IsDirectory(folder))
+        AddModsFromFolder(folder, source, known_paths);
     }
   }
 

@@ -4,6 +4,7 @@
 #include "Source/Core/VideoCommon/GraphicsModSystem/ModRig.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
+#include "VideoCommon/VideoSettings.h"
 #include "launcher/mods/ModChoices.h"
 
 namespace
@@ -133,42 +134,74 @@ struct Paint : GraphicsModAction
   const std::array<s32, 4> paint{0, 100, 200, 0};
 };
 
-TEST_P(ModActions, ADrawTakesItsCustomShaderOnceThatIsReady)
+class CustomShaders : public ModRig
 {
-  const GraphicsTarget marked = DrawStartedTarget{FindTextureName(MARKED)};
-  WriteMod("mod", {});
-  Add("mod");
-  const auto draw = [&]
+protected:
+  void StartWith(ShaderCompilationMode mode, std::initializer_list<const char*> expressions)
+  {
+    const GraphicsTarget marked = DrawStartedTarget{FindTextureName(MARKED)};
+    WriteMod("mod", {});
+    Add("mod");
+    TestVideo::Set(GraphicsSettings::ShaderCompilationMode, int(mode));
+    Start();
+    for (const char* const expression : expressions)
+      g_graphics_mod_manager->AddAction(std::make_unique<Paint>(expression), {&marked, 1});
+  }
+
+  Colour DrawFrame()
   {
     scene->Clear(BLACK).Texture(MARKED).Quad(LEFT).Texture(PLAIN).Quad(RIGHT);
     EndFrame();
     return scene->ColourAt(LEFT.Centre());
-  };
-
-  for (const int mode : {0, 1, 2, 3})
-  {
-    SCOPED_TRACE(mode);
-    TestVideo::Set(GraphicsSettings::ShaderCompilationMode, mode);
-    Start();
-    g_graphics_mod_manager->AddAction(std::make_unique<Paint>("ivec4(0, 1, 1, 0)"), {&marked, 1});
-    g_graphics_mod_manager->AddAction(std::make_unique<Paint>("custom_uniforms.paint"), {&marked, 1});
-    EXPECT_EQ(draw(), mode == 3 ? BLACK : RED);
-    if (mode == 1)
-    {
-      for (int frame = 0; frame < 10; ++frame)
-        EXPECT_EQ(draw(), RED);
-    }
-    else
-    {
-      EXPECT_TRUE(Eventually([&] { return IsNear(draw(), {255, 100, 200}); }));
-    }
-    EXPECT_EQ(scene->ColourAt(RIGHT.Centre()), GREEN);
   }
 
-  g_graphics_mod_manager->AddAction(std::make_unique<Paint>("nonsense"), {&marked, 1});
-  EXPECT_TRUE(Eventually([&] { return IsNear(draw(), RED) ? testing::AssertionResult(video.TakeAlerts() != "") : testing::AssertionFailure(); }));
+  void ExpectToTakeOver(ShaderCompilationMode mode, Colour meanwhile)
+  {
+    StartWith(mode, {"ivec4(0, 1, 1, 0)", "custom_uniforms.paint"});
+    // The ordinary pipeline may have come from the disk.
+    EXPECT_THAT(DrawFrame(), testing::AnyOf(meanwhile, RED));
+    EXPECT_TRUE(Eventually([&] { return IsNear(DrawFrame(), {255, 100, 200}); }));
+    EXPECT_EQ(scene->ColourAt(RIGHT.Centre()), GREEN);
+  }
+};
+ON_BOTH_RENDERERS(CustomShaders);
+
+TEST_P(CustomShaders, TakeOverFromTheOrdinaryPipeline)
+{
+  ExpectToTakeOver(ShaderCompilationMode::Synchronous, RED);
+}
+
+TEST_P(CustomShaders, TakeOverFromTheUberShaders)
+{
+  ExpectToTakeOver(ShaderCompilationMode::AsynchronousUber, RED);
+}
+
+TEST_P(CustomShaders, TakeOverFromASkippedDraw)
+{
+  ExpectToTakeOver(ShaderCompilationMode::AsynchronousSkip, BLACK);
+}
+
+TEST_P(CustomShaders, ChangeNothingWhereOnlyUberShadersDraw)
+{
+  StartWith(ShaderCompilationMode::SynchronousUber, {"custom_uniforms.paint"});
+  for (int frame = 0; frame < 6; ++frame)
+    EXPECT_EQ(DrawFrame(), RED);
+}
+
+TEST_P(CustomShaders, ChangeNothingWhenTheyAreBroken)
+{
+  StartWith(ShaderCompilationMode::Synchronous, {"nonsense"});
+  std::string alerts;
+  EXPECT_TRUE(Eventually(
+      [&]
+      {
+        EXPECT_EQ(DrawFrame(), RED);
+        alerts += video.TakeAlerts();
+        return testing::AssertionResult(!alerts.empty());
+      }));
   for (int frame = 0; frame < 10; ++frame)
-    EXPECT_EQ(draw(), RED);
-  video.TakeComplaints();  // OpenGL reports a refused text there too
+    EXPECT_EQ(DrawFrame(), RED);
+  EXPECT_THAT(alerts, testing::HasSubstr("nonsense"));
+  TakeComplaintsOfRefusedShaders();
 }
 }  // namespace

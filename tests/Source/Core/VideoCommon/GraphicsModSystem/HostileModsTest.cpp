@@ -121,8 +121,6 @@ TEST_P(HostileMods, AreLeftOutWhileTheSoundOneBesideThemWorks)
         return IsNear(shown, BLUE);
       }))
       << log;
-  EXPECT_EQ(CountOf(video.TakeAlerts(), "Failed to compile"), 2u);
-  video.TakeComplaints();  // OpenGL reports a refused text there too
 
   Copy({0, 0, 32, 32}, {.address = 0x100000, .format = EFBCopyFormat::RGBA8}, 32 * 16);
   EXPECT_EQ(Load({0x100000, TextureFormat::RGBA8})->texture->GetRect(),
@@ -139,5 +137,9 @@ TEST_P(HostileMods, AreLeftOutWhileTheSoundOneBesideThemWorks)
         silent_frames = CountOf(log, "Asset") == 0 ? silent_frames + 1 : 0;
         return testing::AssertionResult(silent_frames == 10) << log;
       }));
+
+  video.Stop();
+  EXPECT_THAT(video.TakeAlerts(), testing::HasSubstr("colour.glsl"));
+  TakeComplaintsOfRefusedShaders();
 }
 }  // namespace

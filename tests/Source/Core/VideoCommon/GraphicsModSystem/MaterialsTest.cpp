@@ -1,4 +1,4 @@
-#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include <fmt/core.h>
@@ -56,7 +56,6 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
     for (const auto& [cell, colour] : card)
       scene->Quad(cell, colour);
     const Picture frame = ReadPicture(EndFrame(640, 528));
-    if (getenv("LOOK")) frame.Save(getenv("LOOK"));
 
     const auto dimmed = [&](Colour c, float green = 1, float blue = 1)
     { return Colour{u8(c.r * brightness), u8(c.g * green * brightness), u8(c.b * blue * brightness)}; };
@@ -78,7 +77,6 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
   Add("example");
   Start();
   ASSERT_TRUE(Eventually(frame_is_right)) << video.TakeLog();
-  if (getenv("LOOK")) return;
 
   // Two passes would hide a flip; one doesn't.
   Edit("example/materials/tint.json", "evening_dim", "");
@@ -96,7 +94,6 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
   compiles = false;
   ASSERT_TRUE(Eventually([&] { return frame_is_right() ? testing::AssertionResult(CountOf(video.TakeLog(), "the shader doesn't compile") != 0) : testing::AssertionFailure(); }));
   EXPECT_NE(video.TakeAlerts(), "");
-  video.TakeComplaints();  // OpenGL reports a refused text there too
 
   Edit("example/shaders/tint.frag", "/ /", "/ 2.0");
   compiles = true;
@@ -104,6 +101,9 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
 
   // The units that held other kinds of textures serve the guest again.
   EXPECT_EQ(scene->Texture(Picture(32, 32, GREEN)).Quad({0, 0, 8, 8}).ColourAt({4, 4}), GREEN);
+  video.Stop();
+  video.TakeAlerts();  // a file may be loaded, and so compiled, twice
+  TakeComplaintsOfRefusedShaders();
 }
 
 TEST_P(Materials, ActInTheOrderOfTheirWeights)

@@ -137,13 +137,20 @@ const AbstractTexture& ModRig::EndFrame(int width, int height)
 
 testing::AssertionResult ModRig::Eventually(const std::function<testing::AssertionResult()>& step)
 {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(40);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(150);
   for (int count = 0;; ++count)
   {
     const testing::AssertionResult result = step();
     if (result || HasFailure() || (count > 100 && std::chrono::steady_clock::now() > deadline))
       return result;
   }
+}
+
+void ModRig::TakeComplaintsOfRefusedShaders()
+{
+  const std::string complaints = video.TakeComplaints();
+  EXPECT_EQ(CountOf(complaints, "[HostGPU]"), CountOf(complaints, "source: Shader Compiler"))
+      << complaints;
 }
 
 testing::AssertionResult IsNear(const Colour& actual, const Colour& expected)

@@ -61,6 +61,9 @@ protected:
   [[nodiscard]] static testing::AssertionResult
   Eventually(const std::function<testing::AssertionResult()>& step);
 
+  /// OpenGL's judge tells of them too. Any other complaint fails the test.
+  void TakeComplaintsOfRefusedShaders();
+
   TemporaryFolder folders;
   TestVideo video;
   std::vector<Launcher::ModEntry> list;
