@@ -313,10 +313,13 @@ std::vector<std::string> DoFileSearch(const std::vector<std::string>& folders,
         else
           waiting.emplace_front(entry->path(), start);
       }
-      else if (entry->is_regular_file(broken_link) &&
-               EndsInOneOf(entry->path().filename().native(), extensions))
+      else if (EndsInOneOf(entry->path().filename().native(), extensions))
       {
-        found.insert(entry->path().string());
+        if (entry->is_regular_file(broken_link))
+          found.insert(entry->path().string());
+        else if (entry->is_other(broken_link))  // reading a pipe or a device may never end
+          LogWarning(LogType::General, "Left out {}: it is not a regular file",
+                     entry->path().string());
       }
     }
     if (error)

@@ -11,6 +11,7 @@
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
 #include "VideoCommon/Pipelines/PipelineUtils.h"
 #include "VideoCommon/Resources/CustomResourceManager.h"
@@ -88,6 +89,9 @@ AbstractPipelineConfig GetPipelineStates(const MaterialData& material,
     config.rasterization_state.cull_mode = CullMode(*material.cull_mode & 3);
   config.depth_state = material.depth_state.value_or(config.depth_state);
   config.blending_state = material.blending_state.value_or(config.blending_state);
+  // The shader of a pass has no second output to blend with.
+  if (!key || !g_backend_info.supports_dual_source_blend)
+    config.blending_state.dual_source = false;
   return config;
 }
 
@@ -245,7 +249,8 @@ Resource::TaskResult MaterialResource::ResolveDependencies()
   data.shader_resource = manager.GetShaderResource(material.shader_asset, data.shader_key,
                                                    m_pipeline_key, data.defines, m_context.library);
   TaskResult worst = DependOn(*data.shader_resource);
-  for (std::size_t index = 0; index < material.textures.size() && worst != TaskResult::Error; ++index)
+  for (std::size_t index = 0; index < material.textures.size() && worst != TaskResult::Error;
+       ++index)
   {
     if (const std::string& asset = material.textures[index].asset; !asset.empty())
     {

@@ -11,6 +11,9 @@
 
 namespace
 {
+/// The title is copied into the qualified name of every group.
+constexpr std::size_t MAX_TITLE_SIZE = 256;
+
 /// What is no array counts as an empty one.
 template <typename Record>
 bool ReadList(const picojson::object& root, const std::string& key, std::string_view noun,
@@ -87,7 +90,7 @@ bool GraphicsMod::ReadDefinition(const picojson::object& root)
 {
   if (const picojson::object* const meta = FindJsonMember<picojson::object>(root, "meta"))
   {
-    title = Common::ReadJsonString(*meta, "title").value_or("");
+    title = Common::ReadJsonString(*meta, "title").value_or("").substr(0, MAX_TITLE_SIZE);
     author = Common::ReadJsonString(*meta, "author").value_or("");
     description = Common::ReadJsonString(*meta, "description").value_or("");
   }

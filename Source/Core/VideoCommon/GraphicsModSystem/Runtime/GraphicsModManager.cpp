@@ -19,7 +19,12 @@
 
 namespace
 {
-/// The targets of all mods. A group is known by its name, which mods may share, and as "TITLE.NAME".
+/// Each feature is entered for each target of its group, so a file of a few megabytes could ask for
+/// more entries than the memory holds.
+constexpr std::size_t MAX_ENTRIES_OF_A_MOD = 1'000'000;
+
+/// The targets of all mods. A group is known by its name, which mods may share, and as
+/// "TITLE.NAME".
 class TargetDirectory
 {
 public:
@@ -151,6 +156,7 @@ void GraphicsModManager::Load(const GraphicsModGroup& group)
   for (const GraphicsMod& listed : group.GetModList())
   {
     const auto mod = std::make_shared<const GraphicsMod>(listed);
+    std::size_t entries = 0;
     for (const GraphicsModFeature& feature : mod->features)
     {
       const std::vector<GraphicsTarget>* const targets = directory.Find(*mod, feature.group);
@@ -158,6 +164,13 @@ void GraphicsModManager::Load(const GraphicsModGroup& group)
       {
         LogWarning(LogType::Video, "Specified graphics mod group '{}' was not found for mod '{}'",
                    feature.group, mod->title);
+      }
+      else if (entries += targets->size(); entries > MAX_ENTRIES_OF_A_MOD)
+      {
+        LogWarning(LogType::Video,
+                   "The features of mod '{}' have too many targets: the rest is left out.",
+                   mod->title);
+        break;
       }
       else if (auto action = CreateGraphicsModAction(feature.action, feature.action_data, library))
       {
@@ -208,7 +221,8 @@ auto GraphicsModManager::GetProjectionActions(ProjectionType kind) const -> Acti
 }
 
 auto GraphicsModManager::GetProjectionTextureActions(ProjectionType kind,
-                                                     const std::string& texture_name) const -> Actions
+                                                     const std::string& texture_name) const
+    -> Actions
 {
   return FindActions(m_tables.projection_and_texture, MakeProjectionKey(kind, texture_name));
 }

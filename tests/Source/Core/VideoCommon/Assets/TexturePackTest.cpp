@@ -280,8 +280,12 @@ TEST_P(TexturePack, AHostileOneCostsLogLinesAndNothingElse)
   AddAndStart(pack);
   AddAndStart(hostile);
   g_backend_info.max_texture_size = 64;
-  const std::vector<std::string> lines = {"_mip1' failed to load", "could not load dds texture",
-                                          "more slices than expected", "128x128 is too large"};
+  const std::vector<std::string> lines = {"_mip1' failed to load",
+                                          "could not load dds texture",
+                                          "more slices than expected",
+                                          "128x128 is too large",
+                                          names[0] + ".png: it is not a regular file",
+                                          names[1] + ".dds: it is not a regular file"};
   std::string log = AwaitLog(views, lines);
   views.push_back(sound);
   EXPECT_TRUE(ComeToShow(views));

@@ -57,8 +57,10 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
       scene->Quad(cell, colour);
     const Picture frame = ReadPicture(EndFrame(640, 528));
 
-    const auto dimmed = [&](Colour c, float green = 1, float blue = 1)
-    { return Colour{u8(c.r * brightness), u8(c.g * green * brightness), u8(c.b * blue * brightness)}; };
+    const auto dimmed = [&](Colour c, float green = 1, float blue = 1) {
+      return Colour{u8(c.r * brightness), u8(c.g * green * brightness),
+                    u8(c.b * blue * brightness)};
+    };
     testing::AssertionResult result = testing::AssertionSuccess();
     for (const auto& [cell, colour] : card)
     {
@@ -67,7 +69,8 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
     }
     for (int x = 48; const Colour swatch : {paper, GREEN, BLUE, MAGENTA})
     {
-      result = !result ? result : IsNear(frame.At(x, 48), compiles ? dimmed(swatch) : card[0].second);
+      result =
+          !result ? result : IsNear(frame.At(x, 48), compiles ? dimmed(swatch) : card[0].second);
       x += 32;
     }
     return result;
@@ -92,7 +95,13 @@ TEST_P(Materials, TheExampleShadesTheFrameAndFollowsItsFiles)
 
   Edit("example/shaders/tint.frag", "/ 2.0", "/ /");
   compiles = false;
-  ASSERT_TRUE(Eventually([&] { return frame_is_right() ? testing::AssertionResult(CountOf(video.TakeLog(), "the shader doesn't compile") != 0) : testing::AssertionFailure(); }));
+  ASSERT_TRUE(Eventually(
+      [&]
+      {
+        return frame_is_right() ? testing::AssertionResult(
+                                      CountOf(video.TakeLog(), "the shader doesn't compile") != 0)
+                                : testing::AssertionFailure();
+      }));
   EXPECT_NE(video.TakeAlerts(), "");
 
   Edit("example/shaders/tint.frag", "/ /", "/ 2.0");
@@ -132,6 +141,16 @@ TEST_P(Materials, ActInTheOrderOfTheirWeights)
   EXPECT_TRUE(FrameBecomes({100, 0, 0}, {152, 0, 0})) << video.TakeLog();
 }
 
+TEST_P(Materials, APassBlendsByItsOnlyOutput)
+{
+  WriteMaterialMod("mod", SMALL_FRAME, "frag_output.main = vec4(1, 0, 0, 0.25);");
+  Edit("mod/material.json", "{", R"({"blending_state": {"blend_enable": 1, "use_dual_src": 1,
+      "color_update": 1, "src_factor": 4, "dst_factor": 5},)");
+  Add("mod");
+  Start();
+  EXPECT_TRUE(FrameBecomes(BLUE, {64, 0, 191})) << video.TakeLog();
+}
+
 TEST_P(Materials, APassKnowsItsSurroundingsAndHasZerosForWhatTheMaterialLacks)
 {
   WriteMaterialMod("mod", SMALL_FRAME, R"(
@@ -151,8 +170,10 @@ TEST_P(Materials, APassKnowsItsSurroundingsAndHasZerosForWhatTheMaterialLacks)
                                 {"type": "rgba", "code_name": "lacking", "description": ""})",
                       R"({"name": "unnamed", "type": 2})");
   const APIType api = GetParam().label == VULKAN.label ? APIType::Vulkan : APIType::OpenGL;
-  WriteMaterial("mod", fmt::format(R"({{"type": "bool", "value": true}}, {{"type": "int2", "value": [-3, 4]}},
-                                      {{"type": "int", "value": {}}})", int(api)));
+  WriteMaterial(
+      "mod", fmt::format(R"({{"type": "bool", "value": true}}, {{"type": "int2", "value": [-3, 4]}},
+                                      {{"type": "int", "value": {}}})",
+                         int(api)));
   Add("mod");
   TestVideo::Set(GraphicsSettings::InternalResolution, 2);
   TestVideo::Set(GraphicsSettings::StereoMode, 1);
@@ -166,7 +187,8 @@ TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
   WriteMaterialMod("mod", SMALL_FRAME, R"(
     frag_output.main.g = int(texture(samp_paper, vec2(0.5)).g * 255.0 + 0.5);
     frag_output.main.b = custom_uniforms.blue;)");
-  Edit("mod/shader.vert", "\n}", "\nvertex_output.position.x += texture(samp_paper, vec2(0.5)).r;\n}");
+  Edit("mod/shader.vert", "\n}",
+       "\nvertex_output.position.x += texture(samp_paper, vec2(0.5)).r;\n}");
   WriteShaderMetadata("mod", R"({"type": "int", "code_name": "blue", "description": ""})",
                       R"({"name": "paper", "type": 1})");
   WriteMaterial("mod", R"({"type": "int", "value": 77})", R"({"asset": "paper"})");
@@ -194,7 +216,8 @@ TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
 
   const VertexDeclaration& layout = key.vertex_format->GetVertexDeclaration();
   std::vector<u8> vertices(3 * layout.stride);
-  for (u8* vertex = vertices.data(); const auto& position : {Scene::At(0, 0), Scene::At(99, 0), Scene::At(0, 99)})
+  for (u8* vertex = vertices.data();
+       const auto& position : {Scene::At(0, 0), Scene::At(99, 0), Scene::At(0, 99)})
   {
     const Colour colour{200, 0, 0};
     std::memcpy(vertex + layout.position.offset, position.data(), sizeof(position));
@@ -203,7 +226,8 @@ TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
   }
   scene->Clear(BLACK).Quad({0, 100, 8, 108}).Flush();
   u32 base_vertex = 0, base_index = 0;
-  g_vertex_manager->UploadUtilityVertices(vertices.data(), layout.stride, 3, nullptr, 0, base_vertex, base_index);
+  g_vertex_manager->UploadUtilityVertices(vertices.data(), layout.stride, 3, nullptr, 0,
+                                          base_vertex, base_index);
   video.system.GetPixelShaderManager().SetCustomConstants(data.uniform_data);
   g_vertex_manager->UploadUniforms();
   data.BindSamplers();
@@ -218,11 +242,12 @@ TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
 TEST_P(Materials, ComeBackAfterTheirTextureWasEvicted)
 {
   constexpr int SIDE = 256;
-  for (const auto& [name, colour, target] : {std::tuple{"a", RED, SMALL_FRAME},
-                                             std::tuple{"b", BLUE, Target("xfb", "xfb1_32x32_6")}})
+  for (const auto& [name, colour, target] :
+       {std::tuple{"a", RED, SMALL_FRAME}, std::tuple{"b", BLUE, Target("xfb", "xfb1_32x32_6")}})
   {
-    WriteMaterialMod(name, target, "frag_output.main = texture(samp_it, vec2(0.5));",
-                     fmt::format(R"({{"name": "{} texture", "data": {{"texture": "it.png"}}}})", name));
+    WriteMaterialMod(
+        name, target, "frag_output.main = texture(samp_it, vec2(0.5));",
+        fmt::format(R"({{"name": "{} texture", "data": {{"texture": "it.png"}}}})", name));
     WriteShaderMetadata(name, "", R"({"name": "it", "type": 1})");
     WriteMaterial(name, "", fmt::format(R"({{"asset": "{} texture"}})", name));
     WritePNG(fmt::format("{}/it.png", name), colour, SIDE);

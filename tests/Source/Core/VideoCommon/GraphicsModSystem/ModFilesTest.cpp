@@ -57,7 +57,8 @@ TEST_F(ModFiles, ReadsTargets)
       {Target("efb", "efb1_n000042_640x528_6"), EFBTarget{KEY}},
       {Target("efb", "efb1_0200x2_14_rest"), EFBTarget{{2, 128, TextureFormat::CMPR}}},
       {Target("xfb", "tex1_640x528_6"), XFBTarget{KEY}},
-      {R"({"type": "projection", "value": "2d"})", ProjectionTarget{{}, ProjectionType::Orthographic}},
+      {R"({"type": "projection", "value": "2d"})",
+       ProjectionTarget{{}, ProjectionType::Orthographic}},
       {R"({"type": "projection", "value": "3d", "texture_filename": "efb1_n1_8x8_6"})",
        ProjectionTarget{"efb1_8x8_6", ProjectionType::Perspective}},
   };
@@ -122,7 +123,8 @@ TEST_F(ModFiles, OneFaultCostsTheModAndOneLine)
 
 TEST_F(ModFiles, AppliesTheSettingsOfAnEntryThatFits)
 {
-  WriteMod("m/metadata.json", R"({"meta": {"title": 1}, "groups": [{}], "features": {}, "assets": 1})");
+  WriteMod("m/metadata.json",
+           R"({"meta": {"title": 1}, "groups": [{}], "features": {}, "assets": 1})");
   const struct
   {
     const char* settings;
@@ -149,9 +151,9 @@ TEST_F(ModFiles, AppliesTheSettingsOfAnEntryThatFits)
 
 TEST_F(ModFiles, AGroupHoldsTheListedModsAndThoseInTheGamesFolders)
 {
-  for (const std::string path : {"GTVE01/a/metadata.json", "GTVE01/b/metadata.json",
-                                 "GTVE01/c/deep/metadata.JSON", "GTVE01/d/Metadata.json",
-                                 "any game/metadata.json", "other game/metadata.json", "x/m.json"})
+  for (const std::string path :
+       {"GTVE01/a/metadata.json", "GTVE01/b/metadata.json", "GTVE01/c/deep/metadata.JSON",
+        "GTVE01/d/Metadata.json", "any game/metadata.json", "other game/metadata.json", "x/m.json"})
   {
     WriteMod(path, "{}");
   }
@@ -190,10 +192,14 @@ TEST_F(ModFiles, AFeatureFindsItsOwnGroupFirstAndThenThoseOfAllMods)
              fmt::format(R"({{"meta": {{"title": "{}"}}, {}}})", title, rest));
   };
   const auto group_of = [](const char* texture)
-  { return fmt::format(R"("groups": [{{"name": "hud", "targets": [{}]}}])", Target("draw_started", texture)); };
+  {
+    return fmt::format(R"("groups": [{{"name": "hud", "targets": [{}]}}])",
+                       Target("draw_started", texture));
+  };
   write("A", group_of("a") + R"(, "features": [{"group": "hud", "action": "skip"}])");
   write("B", group_of("b") + R"(, "assets": [{"name": "t", "data": {"texture": "C:\\t.png"}}])");
-  write("C", R"("features": [{"group": "hud", "action": "move"}, {"group": "A.hud", "action": "print"},
+  write("C",
+        R"("features": [{"group": "hud", "action": "move"}, {"group": "A.hud", "action": "print"},
                 {"group": "sky", "action": "skip"}, {"group": "hud", "action": "Print"},
                 {"group": "hud", "action": "custom_pipeline", "action_data": 1}])");
 
@@ -202,11 +208,11 @@ TEST_F(ModFiles, AFeatureFindsItsOwnGroupFirstAndThenThoseOfAllMods)
   EXPECT_EQ(manager.GetDrawStartedActions("a").size(), 3u);
   EXPECT_EQ(manager.GetDrawStartedActions("b").size(), 1u);
   const std::string log = video.TakeLog();
-  for (const char* const line : {"group 'hud' for mod 'B' is already specified by another mod.",
-                                 "asset 't' for mod 'B' has an absolute path",
-                                 "group 'sky' was not found for mod 'C'",
-                                 "Failed to create action 'Print' for group 'hud'.",
-                                 "'material_asset' does not have a value"})
+  for (const char* const line :
+       {"group 'hud' for mod 'B' is already specified by another mod.",
+        "asset 't' for mod 'B' has an absolute path", "group 'sky' was not found for mod 'C'",
+        "Failed to create action 'Print' for group 'hud'.",
+        "'material_asset' does not have a value"})
   {
     EXPECT_EQ(CountOf(log, line), 1u) << line;
   }
@@ -216,5 +222,35 @@ TEST_F(ModFiles, AFeatureFindsItsOwnGroupFirstAndThenThoseOfAllMods)
   DrawStartedArguments draw{.texture_units = {}, .skip = &skip};
   manager.GetDrawStartedActions("a")[0]->OnDrawStarted(&draw);
   EXPECT_FALSE(skip);
+}
+
+TEST_F(ModFiles, ASmallFileCannotMultiplyItselfIntoAllOfTheMemory)
+{
+  const auto write = [&](const std::string& name, std::size_t title_size, int count)
+  {
+    std::string targets = Target("draw_started", name), features;
+    const std::string feature = fmt::format(R"({{"group": "{}", "action": "skip"}})", name);
+    for (int i = 1; i < count; ++i)
+    {
+      targets += "," + Target("draw_started", name);
+      features += "," + feature;
+    }
+    WriteMod(
+        fmt::format("GTVE01/{}/metadata.json", name),
+        fmt::format(R"({{"meta": {{"title": "{}"}}, "groups": [{{"name": "{}", "targets": [{}]}}],
+                              "features": [{}]}})",
+                    std::string(title_size, 't'), name, targets, feature + features));
+  };
+  write("greedy", 100'000, 2000);
+  write("sound", 1, 2);
+  const GraphicsModGroup group = LoadGroup("{}");
+  EXPECT_EQ(group.GetModList()[0].title.size(), 256u);
+
+  GraphicsModManager manager;
+  video.TakeLog();
+  manager.Load(group);
+  ExpectOneLineWith("have too many targets");
+  EXPECT_EQ(manager.GetDrawStartedActions("greedy").size(), 1'000'000u);
+  EXPECT_EQ(manager.GetDrawStartedActions("sound").size(), 4u);
 }
 }  // namespace
