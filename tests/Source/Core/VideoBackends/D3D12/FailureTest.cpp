@@ -14,7 +14,8 @@ TEST_F(Direct3D12, LeavesNothingOfAStartThatFails)
   ASSERT_TRUE(video.StartInWindow(DIRECT3D_12, 32, 32));
   video.Stop();
   const std::vector<std::string> calls = TakeCalls();
-  const u32 resources = std::ranges::count(calls, "CreateCommittedResource");
+  // But for the last four, the fallback textures of mods: a start goes on without them.
+  const u32 resources = std::ranges::count(calls, "CreateCommittedResource") - 4;
 
   constexpr const char* CONTEXT = "Failed to create D3D12 context";
   constexpr const char* GLOBALS = "Failed to create D3D12 global resources";
@@ -38,7 +39,10 @@ TEST_F(Direct3D12, LeavesNothingOfAStartThatFails)
       {{"CreateCommandAllocator"}, 2, "Failed to create command allocator: ", GLOBALS},
       {{"CreateCommandList"}, 3, "Failed to create command list: ", GLOBALS},
       {{"Close"}, 1, "Closing new command list failed: ", GLOBALS},
-      {{"CreateDescriptorHeap"}, 6, "Creating descriptor heap for linear allocator failed: ", GLOBALS},
+      {{"CreateDescriptorHeap"},
+       6,
+       "Creating descriptor heap for linear allocator failed: ",
+       GLOBALS},
       {{"GetBuffer"}, 2, "Failed to get swap chain buffer 1: ", "Failed to create D3D swap chain"},
       {{"CreateCommittedResource"}, 4, "Failed to allocate streaming buffers"},
       {{"CreateGraphicsPipelineState"}, 1, ""},
@@ -56,7 +60,8 @@ TEST_F(Direct3D12, LeavesNothingOfAStartThatFails)
     EXPECT_FALSE(video.StartInWindow(DIRECT3D_12, 32, 32));
     EXPECT_THAT(video.TakeAlerts(), testing::AllOf(HasSubstr(c.alert), HasSubstr(c.verdict)));
     EXPECT_THAT(GetLiveObjects(), IsEmpty());
-    EXPECT_FALSE(D3D12::g_dx_context || D3D12::DX12Context::GetEntryPoints() || D3DCommon::d3d_compile);
+    EXPECT_FALSE(D3D12::g_dx_context || D3D12::DX12Context::GetEntryPoints() ||
+                 D3DCommon::d3d_compile);
     StopFailing();
   }
   EXPECT_TRUE(video.StartInWindow(DIRECT3D_12, 32, 32));
@@ -105,15 +110,23 @@ TEST_F(Direct3D12, AnswersACallThatFailsAndGoesOn)
     std::function<bool()> succeeds;
     const char* message;
   } cases[] = {
-      {"CreateCommittedResource", [&] { return !!g_gfx->CreateTexture(config); }, "Failed to create D3D12 texture resource: "},
-      {"CreateCommittedResource", [&] { return !!g_gfx->CreateStagingTexture(StagingTextureType::Upload, config); }, "Failed to create staging texture resource: "},
+      {"CreateCommittedResource", [&] { return !!g_gfx->CreateTexture(config); },
+       "Failed to create D3D12 texture resource: "},
+      {"CreateCommittedResource",
+       [&] { return !!g_gfx->CreateStagingTexture(StagingTextureType::Upload, config); },
+       "Failed to create staging texture resource: "},
       {"CreateCommittedResource", load, "Failed to allocate temporary texture upload buffer"},
       {"Map", load, "Failed to map temporary texture upload buffer: "},
       {"Map", [&] { return staging->Map(); }, "Map resource failed: "},
-      {"Map", [] { return g_bounding_box->Read(0, 1) == std::vector{7}; }, "Map bounding box CPU buffer failed: "},
-      {"CreateComputePipelineState", [] { return !!g_gfx->CreateShaderFromSource(ShaderStage::Compute, "void main() {}"); }, "Creating compute pipeline failed: "},
-      {"CreateGraphicsPipelineState", [&] { return !!canvas.MakePipeline({}); }, "CreateGraphicsPipelineState() failed: "},
-      {"GetCachedBlob", [&] { return !pipeline->GetCacheData().empty(); }, "ID3D12Pipeline::GetCachedBlob() failed: "},
+      {"Map", [] { return g_bounding_box->Read(0, 1) == std::vector{7}; },
+       "Map bounding box CPU buffer failed: "},
+      {"CreateComputePipelineState",
+       [] { return !!g_gfx->CreateShaderFromSource(ShaderStage::Compute, "void main() {}"); },
+       "Creating compute pipeline failed: "},
+      {"CreateGraphicsPipelineState", [&] { return !!canvas.MakePipeline({}); },
+       "CreateGraphicsPipelineState() failed: "},
+      {"GetCachedBlob", [&] { return !pipeline->GetCacheData().empty(); },
+       "ID3D12Pipeline::GetCachedBlob() failed: "},
   };
   for (const auto& c : cases)
   {
@@ -126,7 +139,8 @@ TEST_F(Direct3D12, AnswersACallThatFailsAndGoesOn)
 
   std::vector<std::unique_ptr<AbstractFramebuffer>> framebuffers;
   do
-    framebuffers.push_back(g_gfx->CreateFramebuffer(canvas.colour_texture.get(), canvas.depth_texture.get()));
+    framebuffers.push_back(
+        g_gfx->CreateFramebuffer(canvas.colour_texture.get(), canvas.depth_texture.get()));
   while (framebuffers.back() && framebuffers.size() <= 128);
   EXPECT_EQ(video.TakeAlerts(), "Out of fixed descriptors\n");
 }
