@@ -8,7 +8,7 @@ bool AlertAssertionFailure(const char* condition, const char* file, int line, co
 void BreakIntoDebugger();
 }  // namespace Common
 
-#define IM_ASSERT(condition)                                                                       \
-  ((condition) || ::Common::AlertAssertionFailure(#condition, __FILE__, __LINE__, __func__) ?      \
-       void() :                                                                                    \
-       ::Common::BreakIntoDebugger())
+#define IM_ASSERT(condition)                                                                \
+  ((condition) || ::Common::AlertAssertionFailure(#condition, __FILE__, __LINE__, __func__) \
+       ? void()                                                                             \
+       : ::Common::BreakIntoDebugger())

@@ -34,7 +34,8 @@ private:
 class UnreadableFile
 {
 public:
-  explicit UnreadableFile(std::filesystem::path path) : m_path(std::move(path)), m_old_permissions(std::filesystem::status(m_path).permissions())
+  explicit UnreadableFile(std::filesystem::path path)
+      : m_path(std::move(path)), m_old_permissions(std::filesystem::status(m_path).permissions())
   {
     std::filesystem::permissions(m_path, std::filesystem::perms::owner_write);
     SetPrivileges(false);

@@ -119,7 +119,10 @@ constexpr Renderer DIRECT3D_12_PROMPT = Direct3DRow("D3D12Prompt", "D3D12", Prep
 
 std::vector<Renderer> HardwareRenderers()
 {
-  return {VULKAN, OPENGL, OPENGL_3_3, OPENGL_ES, DIRECT3D_11, DIRECT3D_11_LEVEL_10, DIRECT3D_12, DIRECT3D_12_PROMPT};
+  return {VULKAN,      OPENGL,
+          OPENGL_3_3,  OPENGL_ES,
+          DIRECT3D_11, DIRECT3D_11_LEVEL_10,
+          DIRECT3D_12, DIRECT3D_12_PROMPT};
 }
 
 std::vector<Renderer> PixelRenderers()

@@ -31,6 +31,4 @@ HostReceiver* GetHostReceiver()
 }
 }  // namespace Core
 
-void HostRequestWindowSize(int, int)
-{
-}
+void HostRequestWindowSize(int, int) {}

@@ -25,6 +25,7 @@
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
 #include "VideoCommon/Overlay/PerformanceMetrics.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
@@ -38,7 +39,6 @@
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
 #include "VideoCommon/VideoSettings.h"
-#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {

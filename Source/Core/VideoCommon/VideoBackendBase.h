@@ -57,7 +57,7 @@ protected:
                        std::unique_ptr<PerfQueryBase> perf_query,
                        std::unique_ptr<BoundingBox> bounding_box,
                        std::unique_ptr<EFBInterfaceBase> efb_interface,
- std::unique_ptr<TextureCacheBase> texture_cache);
+                       std::unique_ptr<TextureCacheBase> texture_cache);
   /// Takes down whatever of that exists.
   void ShutdownSharedVideo();
 

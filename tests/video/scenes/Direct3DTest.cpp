@@ -59,15 +59,19 @@ struct Given
 void ExpectConstants(const Draw& draw, const Given& given)
 {
   const std::tuple<const char*, const Stage&, u32, const Bytes&> blocks[] = {
-      {"pixel b0", draw.pixel, 0, given.pixel},      {"pixel b1", draw.pixel, 1, given.vertex},
-      {"vertex b1", draw.vertex, 1, given.vertex},   {"vertex b3", draw.vertex, 3, given.geometry},
+      {"pixel b0", draw.pixel, 0, given.pixel},
+      {"pixel b1", draw.pixel, 1, given.vertex},
+      {"vertex b1", draw.vertex, 1, given.vertex},
+      {"vertex b3", draw.vertex, 3, given.geometry},
       {"geometry b0", draw.geometry, 0, given.geometry},
   };
   for (const auto& [name, stage, number, bytes] : blocks)
   {
     if (const auto read = stage.constants.find(number); read != stage.constants.end())
     {
-      EXPECT_TRUE(!read->second.empty() && std::ranges::mismatch(read->second, bytes).in1 == read->second.end()) << name;
+      EXPECT_TRUE(!read->second.empty() &&
+                  std::ranges::mismatch(read->second, bytes).in1 == read->second.end())
+          << name;
     }
   }
 }
@@ -148,7 +152,10 @@ TEST_P(Direct3DScene, ReachesBothVersionsAsItWasGiven)
   Direct3DLayer::GetSettings().on_draw = [&](const Draw& draw)
   {
     if (IsEmulated(draw))
-      eleven.push_back({draw, {}, g_active_video_settings.shader_compilation_mode == ShaderCompilationMode::SynchronousUber});
+      eleven.push_back({draw,
+                        {},
+                        g_active_video_settings.shader_compilation_mode ==
+                            ShaderCompilationMode::SynchronousUber});
   };
   feed();
 
@@ -183,13 +190,15 @@ protected:
 
   TestVideo video;
 };
-INSTANTIATE_TEST_SUITE_P(, BothDirect3Ds, testing::Values(DIRECT3D_11, DIRECT3D_12), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, BothDirect3Ds, testing::Values(DIRECT3D_11, DIRECT3D_12),
+                         testing::PrintToStringParamName());
 
 TEST_P(BothDirect3Ds, DrawWhatTheGuestHasSent)
 {
   ASSERT_TRUE(Start());
   RecordedDraws recorded;
-  const std::vector<Scene::Vertex> vertices{{{1, 2, 3}, {4, 5, 6, 7}}, {{8, 9, 10}}, {{11, 12, 13}}};
+  const std::vector<Scene::Vertex> vertices{
+      {{1, 2, 3}, {4, 5, 6, 7}}, {{8, 9, 10}}, {{11, 12, 13}}};
   Scene scene;
   scene.Quad({0, 0, 9, 9}).Scissor({3, 4, 50, 60}).Texture(Noise(8, 4, 1), WrapMode::Mirror, true);
   scene.Draw(GXPrimitive::Triangles, vertices).Flush();
@@ -199,7 +208,8 @@ TEST_P(BothDirect3Ds, DrawWhatTheGuestHasSent)
   EXPECT_EQ(draw.indices, (std::vector<u16>{0, 1, 2, 0xFFFF}));
   const auto attribute = [&](u32 vertex, u32 location, std::size_t size)
   {
-    const auto element = std::ranges::find(draw.input, location, &Direct3DLayer::InputElement::index);
+    const auto element =
+        std::ranges::find(draw.input, location, &Direct3DLayer::InputElement::index);
     const u8* const first = &draw.vertices.at(vertex * draw.stride + element->offset);
     return Bytes(first, first + size);
   };
@@ -221,7 +231,10 @@ TEST_P(BothDirect3Ds, GiveTheShadersOfEachSettingAllThatTheyRead)
   const struct
   {
     bool bounding_box, lighting, stereo, expansion;
-  } cases[] = {{true, true, false, false}, {false, false, true, false}, {false, true, true, true}, {true, false, true, true}};
+  } cases[] = {{true, true, false, false},
+               {false, false, true, false},
+               {false, true, true, true},
+               {true, false, true, true}};
   for (const auto& c : cases)
   {
     SCOPED_TRACE(&c - cases);
@@ -258,17 +271,23 @@ TEST_P(BothDirect3Ds, GiveCustomCodeItsBlocks)
 void process_vertex(in PelorinVertexInput vertex_input, out PelorinVertexOutput vertex_output) {
   pelorin_process_emulated_vertex(vertex_input, vertex_output);
   vertex_output.position += custom_uniforms.tint;
-})", "float4 tint;"};
+})",
+                                      "float4 tint;"};
   const CustomShaderTexts pixel_code{R"(
 void process_fragment(in PelorinFragmentInput frag_input, out PelorinFragmentOutput frag_output) {
   pelorin_process_emulated_fragment(frag_input, frag_output);
   frag_output.main += ivec4(custom_uniforms.tint * cproj[0]);
-})", "float4 tint;"};
+})",
+                                     "float4 tint;"};
 
   const PipelineUid& key = g_vertex_manager->GetPipelineKey();
   const HostShaderFlags host = HostShaderFlags::FromActiveConfig();
-  const auto vertex_shader = g_gfx->CreateShaderFromSource(ShaderStage::Vertex, GenerateVertexShaderCode(APIType::D3D, host, *key.vs_uid, vertex_code).GetBuffer());
-  const auto pixel_shader = g_gfx->CreateShaderFromSource(ShaderStage::Pixel, GeneratePixelShaderCode(APIType::D3D, host, *key.ps_uid, pixel_code).GetBuffer());
+  const auto vertex_shader = g_gfx->CreateShaderFromSource(
+      ShaderStage::Vertex,
+      GenerateVertexShaderCode(APIType::D3D, host, *key.vs_uid, vertex_code).GetBuffer());
+  const auto pixel_shader = g_gfx->CreateShaderFromSource(
+      ShaderStage::Pixel,
+      GeneratePixelShaderCode(APIType::D3D, host, *key.ps_uid, pixel_code).GetBuffer());
   ASSERT_TRUE(vertex_shader && pixel_shader);
   const auto pipeline = g_gfx->CreatePipeline({
       .vertex_format = key.vertex_format,
@@ -317,7 +336,8 @@ TEST_P(BothDirect3Ds, DecodeTexturesOnTheGPU)
 
 TEST_P(BothDirect3Ds, PresentAFrameWithPostProcessingAndOverlay)
 {
-  video.user_directory.Write("Shaders/negative.glsl", "void main() { SetOutput(float4(1.0 - Sample().rgb, 1.0)); }");
+  video.user_directory.Write("Shaders/negative.glsl",
+                             "void main() { SetOutput(float4(1.0 - Sample().rgb, 1.0)); }");
   g_video_settings.post_processing_shader = "negative";
   video.Set(GraphicsSettings::OverlayStats, true);
   ASSERT_TRUE(video.StartInWindow(GetParam(), 320, 240));
@@ -330,12 +350,15 @@ TEST_P(BothDirect3Ds, PresentAFrameWithPostProcessingAndOverlay)
     draws = recorded.Take();
   }
 
-  std::erase_if(draws, [](const Draw& draw) { return draw.targets.at(0).format != DXGI_FORMAT_R10G10B10A2_UNORM; });
+  std::erase_if(draws, [](const Draw& draw)
+                { return draw.targets.at(0).format != DXGI_FORMAT_R10G10B10A2_UNORM; });
   ASSERT_GE(draws.size(), 2u);
   EXPECT_NE(draws.front().pixel.textures.begin()->second.id, 0u);
   EXPECT_TRUE(draws.front().indices.empty()) << "the picture";
   EXPECT_TRUE(!draws.back().indices.empty() && draws.back().blend.BlendEnable) << "the overlay";
-  EXPECT_EQ(Direct3DLayer::GetPresented(static_cast<HWND>(video.window->GetInfo().render_surface)).width, 320u);
+  EXPECT_EQ(
+      Direct3DLayer::GetPresented(static_cast<HWND>(video.window->GetInfo().render_surface)).width,
+      320u);
   EXPECT_THAT(video.TakeLog(), testing::Not(testing::HasSubstr("failed")));
 }
 

@@ -129,7 +129,7 @@ ATTRIBUTE_LOCATION(8) in float3 rawtex0;
       .vertex_format = brush.vertex_format ? brush.vertex_format : m_vertex_format.get(),
       .vertex_shader = vertex_shader.get(),
       .geometry_shader = brush.geometry_shader,
-      .pixel_shader = pixel_shader.get(),
+      .pixel_shader = brush.pixel_shader ? brush.pixel_shader : pixel_shader.get(),
       .rasterization_state = brush.rasterization,
       .depth_state = brush.depth,
       .blending_state = brush.blending,

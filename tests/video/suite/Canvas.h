@@ -45,6 +45,7 @@ public:
     std::string_view vertex_text =
         "void main() { gl_Position = rawpos; v_col0 = rawcolor0; v_tex0 = rawtex0; }";
     const AbstractShader* geometry_shader = nullptr;
+    const AbstractShader* pixel_shader = nullptr;  // in place of the text
     ShaderIncludeHandler* include_handler = nullptr;
     RasterizationState rasterization =
         RenderState::GetNoCullRasterizationState(PrimitiveKind::Triangles);

@@ -90,8 +90,9 @@ TEST_P(EveryRenderer, BlendsByEachFactor)
   for (u32 i = 0; i < states.size(); i++)
   {
     SCOPED_TRACE(fmt::format("state {:#x}", states[i].hex));
-    EXPECT_THAT(GetParam().draws_pixels ? picture.At(i, 0) : WorkOutColour(draws.at(i), PAINT, 204, BEHIND),
-                IsWithin(1, Blend(states[i], states[i].dual_source ? 204 : PAINT.a)));
+    EXPECT_THAT(
+        GetParam().draws_pixels ? picture.At(i, 0) : WorkOutColour(draws.at(i), PAINT, 204, BEHIND),
+        IsWithin(1, Blend(states[i], states[i].dual_source ? 204 : PAINT.a)));
   }
 }
 
@@ -120,7 +121,9 @@ TEST_P(EveryRenderer, CombinesByEachLogicOperation)
     const u32 s = PAINT.ToARGB(), d = BEHIND.ToARGB();
     const u32 result = (op & 1 ? s & d : 0) | (op & 2 ? s & ~d : 0) | (op & 4 ? ~s & d : 0) |
                        (op & 8 ? ~s & ~d : 0);
-    EXPECT_EQ(GetParam().draws_pixels ? picture.At(op, 0) : WorkOutColour(draws.at(op), PAINT, 0, BEHIND), Colour::FromARGB(result));
+    EXPECT_EQ(
+        GetParam().draws_pixels ? picture.At(op, 0) : WorkOutColour(draws.at(op), PAINT, 0, BEHIND),
+        Colour::FromARGB(result));
   }
 }
 
@@ -158,7 +161,9 @@ TEST_P(EveryRenderer, ComparesDepthsByEachFunction)
       if (!GetParam().draws_pixels)
       {
         const Direct3DLayer::Draw& draw = draws.at(1 + 3 * function + x);
-        EXPECT_EQ(PassesDepthTest(draw, AbstractGfx::ToHostDepth(0x400000 * (x + 1)), AbstractGfx::ToHostDepth(0x800000)), passes);
+        EXPECT_EQ(PassesDepthTest(draw, AbstractGfx::ToHostDepth(0x400000 * (x + 1)),
+                                  AbstractGfx::ToHostDepth(0x800000)),
+                  passes);
         EXPECT_EQ(WritesDepth(draw), function % 2 == 1);
       }
       else if (g_backend_info.supports_depth_readback)

@@ -23,7 +23,8 @@ private:
 // What the states of a draw do to one pixel, by the meaning of their names.
 
 /// `second_alpha` is that of the shader's second output.
-Colour WorkOutColour(const Direct3DLayer::Draw& draw, Colour source, u8 second_alpha, Colour behind);
+Colour WorkOutColour(const Direct3DLayer::Draw& draw, Colour source, u8 second_alpha,
+                     Colour behind);
 /// Of depths as the host holds them.
 bool PassesDepthTest(const Direct3DLayer::Draw& draw, float source, float behind);
 bool WritesDepth(const Direct3DLayer::Draw& draw);

@@ -227,7 +227,8 @@ bool SupportsLogicOp(u32 adapter_index)
 
   D3D11_FEATURE_DATA_D3D11_OPTIONS options{};
   return asked &&
-         SUCCEEDED(asked->CheckFeatureSupport(D3D11_FEATURE_D3D11_OPTIONS, &options, sizeof(options))) &&
+         SUCCEEDED(
+             asked->CheckFeatureSupport(D3D11_FEATURE_D3D11_OPTIONS, &options, sizeof(options))) &&
          options.OutputMergerLogicOp != 0;
 }
 

@@ -43,13 +43,16 @@ bool D3DBoundingBox::Initialize()
   constexpr std::array<s32, VALUE_COUNT> zeros{};
   const D3D11_SUBRESOURCE_DATA data{zeros.data(), BUFFER_SIZE};
   HRESULT hr = device->CreateBuffer(&BUFFER, &data, m_buffer.Out());
-  if (!VERIFY_SUCCEEDED(hr, "Failed to create BoundingBox Buffer: {}", DeviceResultFormatter::format(hr)))
+  if (!VERIFY_SUCCEEDED(hr, "Failed to create BoundingBox Buffer: {}",
+                        DeviceResultFormatter::format(hr)))
     return false;
   hr = device->CreateBuffer(&STAGING_BUFFER, nullptr, m_staging_buffer.Out());
-  if (!VERIFY_SUCCEEDED(hr, "Failed to create BoundingBox Staging Buffer: {}", DeviceResultFormatter::format(hr)))
+  if (!VERIFY_SUCCEEDED(hr, "Failed to create BoundingBox Staging Buffer: {}",
+                        DeviceResultFormatter::format(hr)))
     return false;
   hr = device->CreateUnorderedAccessView(m_buffer.Get(), &VIEW, m_uav.Out());
-  if (!VERIFY_SUCCEEDED(hr, "Failed to create BoundingBox UAV: {}", DeviceResultFormatter::format(hr)))
+  if (!VERIFY_SUCCEEDED(hr, "Failed to create BoundingBox UAV: {}",
+                        DeviceResultFormatter::format(hr)))
     return false;
 
   D3DCommon::SetDebugObjectName(m_buffer.Get(), "BoundingBox Buffer");

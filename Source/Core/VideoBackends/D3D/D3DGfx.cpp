@@ -35,41 +35,52 @@ SurfaceInfo D3DGfx::GetSurfaceInfo() const
 {
   if (!m_swap_chain)
     return {0, 0, m_backbuffer_scale, AbstractTextureFormat::Undefined};
-  return {m_swap_chain->GetWidth(), m_swap_chain->GetHeight(), m_backbuffer_scale, m_swap_chain->GetFormat()};
+  return {m_swap_chain->GetWidth(), m_swap_chain->GetHeight(), m_backbuffer_scale,
+          m_swap_chain->GetFormat()};
 }
 
-std::unique_ptr<AbstractTexture> D3DGfx::CreateTexture(const TextureConfig& config, std::string_view name)
+std::unique_ptr<AbstractTexture> D3DGfx::CreateTexture(const TextureConfig& config,
+                                                       std::string_view name)
 {
   return DXTexture::Create(config, name);
 }
 
-std::unique_ptr<AbstractStagingTexture> D3DGfx::CreateStagingTexture(StagingTextureType type, const TextureConfig& config)
+std::unique_ptr<AbstractStagingTexture> D3DGfx::CreateStagingTexture(StagingTextureType type,
+                                                                     const TextureConfig& config)
 {
   return DXStagingTexture::Create(type, config);
 }
 
-std::unique_ptr<AbstractFramebuffer> D3DGfx::CreateFramebuffer(AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors)
+std::unique_ptr<AbstractFramebuffer> D3DGfx::CreateFramebuffer(
+    AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors)
 {
   return DXFramebuffer::Create(color, depth, std::move(extra_colors));
 }
 
-std::unique_ptr<AbstractShader> D3DGfx::CreateShaderFromSource(ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler, std::string_view name)
+std::unique_ptr<AbstractShader> D3DGfx::CreateShaderFromSource(
+    ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler,
+    std::string_view name)
 {
   auto bytecode = DXShader::CompileShader(feature_level, stage, source, include_handler);
   return bytecode ? DXShader::CreateFromBytecode(stage, std::move(*bytecode), name) : nullptr;
 }
 
-std::unique_ptr<AbstractShader> D3DGfx::CreateShaderFromBinary(ShaderStage stage, std::span<const u8> binary, std::string_view name)
+std::unique_ptr<AbstractShader> D3DGfx::CreateShaderFromBinary(ShaderStage stage,
+                                                               std::span<const u8> binary,
+                                                               std::string_view name)
 {
-  return DXShader::CreateFromBytecode(stage, DXShader::CreateByteCode(binary.data(), binary.size()), name);
+  return DXShader::CreateFromBytecode(stage, DXShader::CreateByteCode(binary.data(), binary.size()),
+                                      name);
 }
 
-std::unique_ptr<NativeVertexFormat> D3DGfx::CreateNativeVertexFormat(const VertexDeclaration& declaration)
+std::unique_ptr<NativeVertexFormat> D3DGfx::CreateNativeVertexFormat(
+    const VertexDeclaration& declaration)
 {
   return std::make_unique<D3DNativeVertexFormat>(declaration);
 }
 
-std::unique_ptr<AbstractPipeline> D3DGfx::CreatePipeline(const AbstractPipelineConfig& config, std::span<const u8>)
+std::unique_ptr<AbstractPipeline> D3DGfx::CreatePipeline(const AbstractPipelineConfig& config,
+                                                         std::span<const u8>)
 {
   return DXPipeline::Create(config, m_state_cache);
 }
@@ -87,11 +98,13 @@ void D3DGfx::SetPipeline(const AbstractPipeline* pipeline)
 
 void D3DGfx::SetScissorRect(const Common::Rectangle<int>& rect)
 {
-  const RECT scissor{rect.left, rect.top, std::max(rect.right, rect.left + 1), std::max(rect.bottom, rect.top + 1)};
+  const RECT scissor{rect.left, rect.top, std::max(rect.right, rect.left + 1),
+                     std::max(rect.bottom, rect.top + 1)};
   context->RSSetScissorRects(1, &scissor);
 }
 
-void D3DGfx::SetViewport(float x, float y, float width, float height, float near_depth, float far_depth)
+void D3DGfx::SetViewport(float x, float y, float width, float height, float near_depth,
+                         float far_depth)
 {
   const D3D_VIEWPORT viewport{x, y, width, height, near_depth, far_depth};
   context->RSSetViewports(1, &viewport);
@@ -109,7 +122,8 @@ void D3DGfx::SetSamplerState(u32 index, const SamplerState& state)
 
 void D3DGfx::SetComputeImageTexture(u32 index, AbstractTexture* texture, bool, bool)
 {
-  state_manager->SetComputeUAV(index, texture ? static_cast<DXTexture*>(texture)->GetUAV() : nullptr);
+  state_manager->SetComputeUAV(index,
+                               texture ? static_cast<DXTexture*>(texture)->GetUAV() : nullptr);
 }
 
 void D3DGfx::UnbindTexture(const AbstractTexture* texture)
@@ -133,7 +147,8 @@ void D3DGfx::SetAndDiscardFramebuffer(AbstractFramebuffer* framebuffer)
   SetFramebuffer(framebuffer);
 }
 
-void D3DGfx::SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color, float depth)
+void D3DGfx::SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color,
+                                    float depth)
 {
   SetFramebuffer(framebuffer);
   state_manager->Apply();
@@ -167,7 +182,8 @@ void D3DGfx::DrawIndexed(u32 base_index, u32 index_count, u32 base_vertex)
     context->DrawIndexed(index_count, base_index, s32(base_vertex));
 }
 
-void D3DGfx::DispatchComputeShader(const AbstractShader* shader, u32, u32, u32, u32 groups_x, u32 groups_y, u32 groups_z)
+void D3DGfx::DispatchComputeShader(const AbstractShader* shader, u32, u32, u32, u32 groups_x,
+                                   u32 groups_y, u32 groups_z)
 {
   state_manager->SetComputeShader(DXShader::GetObject<ID3D11ComputeShader>(shader));
   state_manager->SyncComputeBindings();
@@ -193,7 +209,8 @@ bool D3DGfx::BindBackbuffer(const ClearColor& color)
 void D3DGfx::FollowWindow()
 {
   const bool replaced = g_presenter->TakeSurfaceReplaced();
-  const bool resized = g_presenter->TakeSurfaceResized() || m_swap_chain->CheckForFullscreenChange();
+  const bool resized =
+      g_presenter->TakeSurfaceResized() || m_swap_chain->CheckForFullscreenChange();
   if (replaced)
     m_swap_chain->ChangeSurface(g_presenter->TakeNewSurfaceHandle());
   else if (resized)

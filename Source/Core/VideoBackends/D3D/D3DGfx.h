@@ -18,17 +18,28 @@ public:
   bool IsHeadless() const override { return !m_swap_chain; }
   SurfaceInfo GetSurfaceInfo() const override;
 
-  std::unique_ptr<AbstractTexture> CreateTexture(const TextureConfig& config, std::string_view name) override;
-  std::unique_ptr<AbstractStagingTexture> CreateStagingTexture(StagingTextureType type, const TextureConfig& config) override;
-  std::unique_ptr<AbstractFramebuffer> CreateFramebuffer(AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors) override;
-  std::unique_ptr<AbstractShader> CreateShaderFromSource(ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler, std::string_view name) override;
-  std::unique_ptr<AbstractShader> CreateShaderFromBinary(ShaderStage stage, std::span<const u8> binary, std::string_view name) override;
-  std::unique_ptr<NativeVertexFormat> CreateNativeVertexFormat(const VertexDeclaration& declaration) override;
-  std::unique_ptr<AbstractPipeline> CreatePipeline(const AbstractPipelineConfig& config, std::span<const u8> cache_data) override;
+  std::unique_ptr<AbstractTexture> CreateTexture(const TextureConfig& config,
+                                                 std::string_view name) override;
+  std::unique_ptr<AbstractStagingTexture> CreateStagingTexture(
+      StagingTextureType type, const TextureConfig& config) override;
+  std::unique_ptr<AbstractFramebuffer> CreateFramebuffer(
+      AbstractTexture* color, AbstractTexture* depth,
+      std::vector<AbstractTexture*> extra_colors) override;
+  std::unique_ptr<AbstractShader> CreateShaderFromSource(ShaderStage stage, std::string_view source,
+                                                         ShaderIncludeHandler* include_handler,
+                                                         std::string_view name) override;
+  std::unique_ptr<AbstractShader> CreateShaderFromBinary(ShaderStage stage,
+                                                         std::span<const u8> binary,
+                                                         std::string_view name) override;
+  std::unique_ptr<NativeVertexFormat> CreateNativeVertexFormat(
+      const VertexDeclaration& declaration) override;
+  std::unique_ptr<AbstractPipeline> CreatePipeline(const AbstractPipelineConfig& config,
+                                                   std::span<const u8> cache_data) override;
 
   void SetPipeline(const AbstractPipeline* pipeline) override;
   void SetScissorRect(const Common::Rectangle<int>& rect) override;
-  void SetViewport(float x, float y, float width, float height, float near_depth, float far_depth) override;
+  void SetViewport(float x, float y, float width, float height, float near_depth,
+                   float far_depth) override;
   void SetTexture(u32 index, const AbstractTexture* texture) override;
   void SetSamplerState(u32 index, const SamplerState& state) override;
   void SetComputeImageTexture(u32 index, AbstractTexture* texture, bool read, bool write) override;
@@ -36,7 +47,8 @@ public:
 
   void SetFramebuffer(AbstractFramebuffer* framebuffer) override;
   void SetAndDiscardFramebuffer(AbstractFramebuffer* framebuffer) override;
-  void SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color, float depth) override;
+  void SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color,
+                              float depth) override;
   /// For its destructor.
   void ForgetFramebuffer(const AbstractFramebuffer* framebuffer);
 

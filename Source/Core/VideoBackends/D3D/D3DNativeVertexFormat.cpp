@@ -9,12 +9,14 @@ DXGI_FORMAT VarToD3D(ComponentFormat type, int components, bool integer)
 {
   const DXGI_FORMAT format = D3DCommon::FindVertexFormat(type, components, integer);
   if (format == DXGI_FORMAT_UNKNOWN)
-    Common::ShowWarning(LogType::Video, "VarToD3D: Invalid type/size combo {}, {}, {}", type, components, integer);
+    Common::ShowWarning(LogType::Video, "VarToD3D: Invalid type/size combo {}, {}, {}", type,
+                        components, integer);
   return format;
 }
 
 D3DNativeVertexFormat::D3DNativeVertexFormat(const VertexDeclaration& declaration)
-    : NativeVertexFormat(declaration), m_elements(D3DCommon::DescribeInputElements(declaration, VarToD3D))
+    : NativeVertexFormat(declaration),
+      m_elements(D3DCommon::DescribeInputElements(declaration, VarToD3D))
 {
 }
 
@@ -31,9 +33,11 @@ ID3D11InputLayout* D3DNativeVertexFormat::GetInputLayout(std::span<const u8> ver
     return stored;
 
   ComPtr<ID3D11InputLayout> layout;
-  const HRESULT hr = device->CreateInputLayout(m_elements.data(), u32(m_elements.size()),
-                                               vertex_bytecode.data(), vertex_bytecode.size(), layout.Out());
-  ASSERT_MSG(LogType::Video, SUCCEEDED(hr), "Failed to create input layout: {}", DeviceResultFormatter::format(hr));
+  const HRESULT hr =
+      device->CreateInputLayout(m_elements.data(), u32(m_elements.size()), vertex_bytecode.data(),
+                                vertex_bytecode.size(), layout.Out());
+  ASSERT_MSG(LogType::Video, SUCCEEDED(hr), "Failed to create input layout: {}",
+             DeviceResultFormatter::format(hr));
 
   // Another thread may have been faster.
   return m_layout.compare_exchange_strong(stored, layout.Get()) ? layout.Detach() : stored;

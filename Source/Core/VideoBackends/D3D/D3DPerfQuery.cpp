@@ -11,7 +11,8 @@ bool D3DPerfQuery::Initialize()
   for (Entry& entry : m_ring)
   {
     const HRESULT hr = device->CreateQuery(D3D11_QUERY_OCCLUSION, entry.query.Out());
-    if (!VERIFY_SUCCEEDED(hr, "Failed to create occlusion query: {}", DeviceResultFormatter::format(hr)))
+    if (!VERIFY_SUCCEEDED(hr, "Failed to create occlusion query: {}",
+                          DeviceResultFormatter::format(hr)))
       return false;
   }
   return true;
@@ -61,7 +62,8 @@ bool D3DPerfQuery::CollectOldest(u32 flags)
   if (FAILED(hr))
   {
     // The device is gone, and none of them will ever answer.
-    LogError(LogType::Video, "Failed to read occlusion query: {}", DeviceResultFormatter::format(hr));
+    LogError(LogType::Video, "Failed to read occlusion query: {}",
+             DeviceResultFormatter::format(hr));
     m_query_count = 0;
     return true;
   }

@@ -25,7 +25,8 @@ bool D3DSwapChain::CreateSwapChainBuffers()
 {
   ComPtr<ID3D11Texture2D> buffer;
   const HRESULT hr = GetDXGISwapChain()->GetBuffer(0, ID3D11Texture2D::ID, buffer.OutVoid());
-  if (!VERIFY_SUCCEEDED(hr, "Failed to get swap chain buffer: {}", DeviceResultFormatter::format(hr)))
+  if (!VERIFY_SUCCEEDED(hr, "Failed to get swap chain buffer: {}",
+                        DeviceResultFormatter::format(hr)))
     return false;
 
   m_texture = DXTexture::CreateAdopted(std::move(buffer));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Common/Align.h"
 #include "Core/System.h"
 #include "VideoBackends/D3D/D3DBase.h"
 #include "VideoBackends/D3D/StateManager.h"
@@ -19,12 +20,6 @@ namespace
 constexpr u32 STREAM_BUFFER_SIZE = 28 << 20;
 constexpr u32 TEXEL_BUFFER_SIZE = 16 << 20;
 
-/// An alignment of 0 counts as 1.
-constexpr u32 RoundUp(u32 value, u32 alignment)
-{
-  return alignment == 0 ? value : (value + alignment - 1) / alignment * alignment;
-}
-
 HRESULT CreateDynamicBuffer(u32 size, u32 bind_flags, ComPtr<ID3D11Buffer>* buffer)
 {
   const D3D11_BUFFER_DESC desc{
@@ -40,7 +35,8 @@ HRESULT CreateDynamicBuffer(u32 size, u32 bind_flags, ComPtr<ID3D11Buffer>* buff
 HRESULT MapForWriting(ID3D11Buffer* buffer, bool discard, u8** bytes)
 {
   D3D11_MAPPED_SUBRESOURCE mapped{};
-  const HRESULT hr = context->Map(buffer, 0, discard ? D3D11_MAP_WRITE_DISCARD : D3D11_MAP_WRITE_NO_OVERWRITE, 0, &mapped);
+  const HRESULT hr = context->Map(
+      buffer, 0, discard ? D3D11_MAP_WRITE_DISCARD : D3D11_MAP_WRITE_NO_OVERWRITE, 0, &mapped);
   *bytes = static_cast<u8*>(mapped.Data);
   return hr;
 }
@@ -76,7 +72,8 @@ bool D3DVertexManager::CreateStreamBuffers()
 {
   for (ComPtr<ID3D11Buffer>& buffer : m_stream_buffers)
   {
-    const HRESULT hr = CreateDynamicBuffer(STREAM_BUFFER_SIZE, D3D11_BIND_VERTEX_BUFFER | D3D11_BIND_INDEX_BUFFER, &buffer);
+    const HRESULT hr = CreateDynamicBuffer(
+        STREAM_BUFFER_SIZE, D3D11_BIND_VERTEX_BUFFER | D3D11_BIND_INDEX_BUFFER, &buffer);
     if (!VERIFY_SUCCEEDED(hr, "Failed to create buffer: {}", DeviceResultFormatter::format(hr)))
       return false;
     D3DCommon::SetDebugObjectName(buffer.Get(), "Buffer of VertexManager");
@@ -86,7 +83,8 @@ bool D3DVertexManager::CreateStreamBuffers()
 
 bool D3DVertexManager::CreateTexelBuffer()
 {
-  const HRESULT hr = CreateDynamicBuffer(TEXEL_BUFFER_SIZE, D3D11_BIND_SHADER_RESOURCE, &m_texel_buffer);
+  const HRESULT hr =
+      CreateDynamicBuffer(TEXEL_BUFFER_SIZE, D3D11_BIND_SHADER_RESOURCE, &m_texel_buffer);
   if (!VERIFY_SUCCEEDED(hr, "Creating texel buffer failed: {}", DeviceResultFormatter::format(hr)))
     return false;
   for (u32 format = 0; format < NUM_TEXEL_BUFFER_FORMATS; ++format)
@@ -104,18 +102,22 @@ bool D3DVertexManager::CreateTexelBufferView(TexelBufferFormat format)
       .ViewDimension = D3D_SRV_DIMENSION_BUFFER,
       .NumElements = TEXEL_BUFFER_SIZE / GetTexelBufferElementSize(format),
   };
-  const HRESULT hr = device->CreateShaderResourceView(m_texel_buffer.Get(), &desc, m_texel_views[format].Out());
-  return VERIFY_SUCCEEDED(hr, "Failed to create SRV for texel buffer: {}", DeviceResultFormatter::format(hr));
+  const HRESULT hr =
+      device->CreateShaderResourceView(m_texel_buffer.Get(), &desc, m_texel_views[format].Out());
+  return VERIFY_SUCCEEDED(hr, "Failed to create SRV for texel buffer: {}",
+                          DeviceResultFormatter::format(hr));
 }
 
-void D3DVertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex, u32& base_index)
+void D3DVertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex,
+                                    u32& base_index)
 {
   const u32 vertex_bytes = vertex_count * stride;
   const u32 index_bytes = index_count * sizeof(u16);
-  const auto index_start = [=](u32 vertex_start) { return RoundUp(vertex_start + vertex_bytes, sizeof(u16)); };
+  const auto index_start = [=](u32 vertex_start)
+  { return Common::AlignUp(vertex_start + vertex_bytes, sizeof(u16)); };
 
   // Draws tell their place in whole vertices.
-  u32 start = RoundUp(m_cursor, stride);
+  u32 start = Common::AlignUp(m_cursor, std::max(stride, 1u));
   u32 buffer_index = m_current_buffer;
   const bool is_full = index_start(start) + index_bytes >= STREAM_BUFFER_SIZE;
   if (is_full)
@@ -127,7 +129,7 @@ void D3DVertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_coun
   base_index = index_start(start) / sizeof(u16);
 
   ID3D11Buffer* const buffer = m_stream_buffers[buffer_index].Get();
-  if (u8* mapped; SUCCEEDED(MapForWriting(buffer, is_full, &mapped)))
+  if (u8 * mapped; SUCCEEDED(MapForWriting(buffer, is_full, &mapped)))
   {
     CopyBytes(mapped + start, m_batch_base_pointer, vertex_bytes);
     CopyBytes(mapped + index_start(start), m_index_generator.GetIndices(), index_bytes);
@@ -145,8 +147,10 @@ void D3DVertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_coun
 ComPtr<ID3D11Buffer> D3DVertexManager::AllocateConstantBuffer(u32 size)
 {
   ComPtr<ID3D11Buffer> buffer;
-  const HRESULT hr = CreateDynamicBuffer(RoundUp(size, 16), D3D11_BIND_CONSTANT_BUFFER, &buffer);
-  if (VERIFY_SUCCEEDED(hr, "Failed to create shader constant buffer (size={}): {}", size, DeviceResultFormatter::format(hr)))
+  const HRESULT hr =
+      CreateDynamicBuffer(Common::AlignUp(size, 16), D3D11_BIND_CONSTANT_BUFFER, &buffer);
+  if (VERIFY_SUCCEEDED(hr, "Failed to create shader constant buffer (size={}): {}", size,
+                       DeviceResultFormatter::format(hr)))
     D3DCommon::SetDebugObjectName(buffer.Get(), "constant buffer");
   return buffer;
 }
@@ -165,7 +169,8 @@ bool D3DVertexManager::Reserve(ConstantBuffer& constants, u32 size)
 void D3DVertexManager::UpdateConstantBuffer(ConstantBuffer& constants, const void* data, u32 size)
 {
   u8* mapped;
-  if (size == 0 || !Reserve(constants, size) || FAILED(MapForWriting(constants.buffer.Get(), true, &mapped)))
+  if (size == 0 || !Reserve(constants, size) ||
+      FAILED(MapForWriting(constants.buffer.Get(), true, &mapped)))
     return;
   CopyBytes(mapped, data, size);
   context->Unmap(constants.buffer.Get(), 0);
@@ -185,7 +190,8 @@ void D3DVertexManager::UploadUniforms()
   upload(system.GetGeometryShaderManager(), m_geometry_constants);
   upload(pixel, m_pixel_constants);
   if (std::exchange(pixel.custom_constants_dirty, false))
-    UpdateConstantBuffer(m_custom_constants, pixel.custom_constants.data(), u32(pixel.custom_constants.size()));
+    UpdateConstantBuffer(m_custom_constants, pixel.custom_constants.data(),
+                         u32(pixel.custom_constants.size()));
 
   // Pixel shaders read the vertex block for their lighting, and whenever they have custom code.
   StateManager& state = *state_manager;
@@ -208,7 +214,8 @@ void D3DVertexManager::UploadUtilityUniforms(const void* data, u32 size)
 
 u8* D3DVertexManager::MapTexelBuffer(u32 required_size, u32 alignment)
 {
-  const bool is_full = RoundUp(m_texel_offset, alignment) + required_size > TEXEL_BUFFER_SIZE;
+  const bool is_full =
+      Common::AlignUp(m_texel_offset, alignment) + required_size > TEXEL_BUFFER_SIZE;
   u8* mapped;
   const HRESULT hr = MapForWriting(m_texel_buffer.Get(), is_full, &mapped);
   if (!VERIFY_SUCCEEDED(hr, "Failed to map texel buffer: {}", DeviceResultFormatter::format(hr)))
@@ -221,14 +228,15 @@ u8* D3DVertexManager::MapTexelBuffer(u32 required_size, u32 alignment)
 u32 D3DVertexManager::AppendTexels(u8* mapped, const void* data, u32 size, TexelBufferFormat format)
 {
   const u32 element_size = GetTexelBufferElementSize(format);
-  const u32 start = RoundUp(m_texel_offset, element_size);
+  const u32 start = Common::AlignUp(m_texel_offset, element_size);
   CopyBytes(mapped + start, data, size);
   m_texel_offset = start + size;
   g_video_statistics.uniform_bytes_streamed += size;
   return start / element_size;
 }
 
-bool D3DVertexManager::UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format, u32& offset)
+bool D3DVertexManager::UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format,
+                                         u32& offset)
 {
   if (size > TEXEL_BUFFER_SIZE)
     return false;
@@ -242,9 +250,11 @@ bool D3DVertexManager::UploadTexelBuffer(const void* data, u32 size, TexelBuffer
   return true;
 }
 
-bool D3DVertexManager::UploadTexelBufferWithPalette(const void* data, u32 size, TexelBufferFormat format,
-                                                    u32& offset, const void* palette, u32 palette_size,
-                                                    TexelBufferFormat palette_format, u32& palette_offset)
+bool D3DVertexManager::UploadTexelBufferWithPalette(const void* data, u32 size,
+                                                    TexelBufferFormat format, u32& offset,
+                                                    const void* palette, u32 palette_size,
+                                                    TexelBufferFormat palette_format,
+                                                    u32& palette_offset)
 {
   // With room for the gap ahead of the palette's first entry.
   const u64 required_size = u64(size) + palette_size + GetTexelBufferElementSize(palette_format);

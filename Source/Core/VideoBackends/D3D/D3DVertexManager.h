@@ -19,9 +19,10 @@ public:
   bool Initialize() override;
   void UploadUniforms() override;
   void UploadUtilityUniforms(const void* data, u32 size) override;
-  bool UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format, u32& offset) override;
-  bool UploadTexelBufferWithPalette(const void* data, u32 size, TexelBufferFormat format, u32& offset,
-                                    const void* palette, u32 palette_size,
+  bool UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format,
+                         u32& offset) override;
+  bool UploadTexelBufferWithPalette(const void* data, u32 size, TexelBufferFormat format,
+                                    u32& offset, const void* palette, u32 palette_size,
                                     TexelBufferFormat palette_format, u32& palette_offset) override;
 
 private:
@@ -31,7 +32,8 @@ private:
     u32 size = 0;
   };
 
-  void CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex, u32& base_index) override;
+  void CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex,
+                    u32& base_index) override;
 
   bool CreateStreamBuffers();
   bool CreateTexelBuffer();

@@ -16,10 +16,12 @@ HRESULT CreateRTV(const AbstractTexture* texture, bool integer, u32 layers,
 {
   const D3D11_RENDER_TARGET_VIEW_DESC desc{
       .Format = D3DCommon::GetRTVFormatForAbstractFormat(texture->GetFormat(), integer),
-      .ViewDimension = texture->GetSamples() > 1 ? D3D_RTV_DIMENSION_TEXTURE2DMSARRAY : D3D_RTV_DIMENSION_TEXTURE2DARRAY,
+      .ViewDimension = texture->GetSamples() > 1 ? D3D_RTV_DIMENSION_TEXTURE2DMSARRAY
+                                                 : D3D_RTV_DIMENSION_TEXTURE2DARRAY,
       .ArraySize = layers,
   };
-  return device->CreateRenderTargetView(static_cast<const DXTexture*>(texture)->GetResource(), &desc, view->Out());
+  return device->CreateRenderTargetView(static_cast<const DXTexture*>(texture)->GetResource(),
+                                        &desc, view->Out());
 }
 
 bool HasIntegerForm(AbstractTextureFormat format)
@@ -59,7 +61,8 @@ bool DXFramebuffer::CreateColorViews()
 
   ComPtr<ID3D11RenderTargetView> view;
   HRESULT hr = CreateRTV(m_color_texture, false, m_layers, &view);
-  if (!VERIFY_SUCCEEDED(hr, "Failed to create render target view for framebuffer: {}", DeviceResultFormatter::format(hr)))
+  if (!VERIFY_SUCCEEDED(hr, "Failed to create render target view for framebuffer: {}",
+                        DeviceResultFormatter::format(hr)))
     return false;
   AddRTV(std::move(view));
 
@@ -67,7 +70,8 @@ bool DXFramebuffer::CreateColorViews()
   if (g_backend_info.supports_logic_op && HasIntegerForm(m_color_format))
   {
     hr = CreateRTV(m_color_texture, true, m_layers, &m_integer_rtv);
-    ASSERT_MSG(LogType::Video, SUCCEEDED(hr), "Failed to create integer render target view for framebuffer: {}",
+    ASSERT_MSG(LogType::Video, SUCCEEDED(hr),
+               "Failed to create integer render target view for framebuffer: {}",
                DeviceResultFormatter::format(hr));
     m_integer_rtv_pointer = m_integer_rtv.Get();
   }
@@ -80,7 +84,8 @@ bool DXFramebuffer::CreateExtraColorViews()
   {
     ComPtr<ID3D11RenderTargetView> view;
     const HRESULT hr = CreateRTV(texture, false, 1, &view);
-    if (!VERIFY_SUCCEEDED(hr, "Create render target view for framebuffer: {}", DeviceResultFormatter::format(hr)))
+    if (!VERIFY_SUCCEEDED(hr, "Create render target view for framebuffer: {}",
+                          DeviceResultFormatter::format(hr)))
       return false;
     AddRTV(std::move(view));
   }
@@ -93,12 +98,14 @@ bool DXFramebuffer::CreateDepthView()
     return true;
   const D3D11_DEPTH_STENCIL_VIEW_DESC desc{
       .Format = D3DCommon::GetDSVFormatForAbstractFormat(m_depth_format),
-      .ViewDimension = m_samples > 1 ? D3D_DSV_DIMENSION_TEXTURE2DMSARRAY : D3D_DSV_DIMENSION_TEXTURE2DARRAY,
+      .ViewDimension =
+          m_samples > 1 ? D3D_DSV_DIMENSION_TEXTURE2DMSARRAY : D3D_DSV_DIMENSION_TEXTURE2DARRAY,
       .ArraySize = m_layers,
   };
   const HRESULT hr = device->CreateDepthStencilView(
       static_cast<const DXTexture*>(m_depth_texture)->GetResource(), &desc, m_dsv.Out());
-  return VERIFY_SUCCEEDED(hr, "Failed to create depth stencil view for framebuffer: {}", DeviceResultFormatter::format(hr));
+  return VERIFY_SUCCEEDED(hr, "Failed to create depth stencil view for framebuffer: {}",
+                          DeviceResultFormatter::format(hr));
 }
 
 void DXFramebuffer::AddRTV(ComPtr<ID3D11RenderTargetView> view)

@@ -11,7 +11,8 @@
 
 namespace D3D
 {
-std::unique_ptr<DXPipeline> DXPipeline::Create(const AbstractPipelineConfig& config, StateCache& states)
+std::unique_ptr<DXPipeline> DXPipeline::Create(const AbstractPipelineConfig& config,
+                                               StateCache& states)
 {
   std::unique_ptr<DXPipeline> pipeline(new DXPipeline(config));
   if (!pipeline->TakeStates(states) || !pipeline->TakeShadersAndLayout())

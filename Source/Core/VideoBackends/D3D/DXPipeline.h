@@ -15,7 +15,8 @@ class StateCache;
 class DXPipeline final : public AbstractPipeline
 {
 public:
-  static std::unique_ptr<DXPipeline> Create(const AbstractPipelineConfig& config, StateCache& states);
+  static std::unique_ptr<DXPipeline> Create(const AbstractPipelineConfig& config,
+                                            StateCache& states);
   ~DXPipeline() override;
 
   // For the renderer, as it becomes the current pipeline and ceases to be.

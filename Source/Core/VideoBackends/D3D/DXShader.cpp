@@ -13,7 +13,8 @@ std::unique_ptr<DXShader> DXShader::CreateFromBytecode(ShaderStage stage, ByteCo
                                                        std::string_view name)
 {
   ComPtr<ID3D11DeviceChild> object;
-  const auto create = [&]<typename Object>(HRESULT (ID3D11Device::*call)(const void*, std::size_t, Object**))
+  const auto create =
+      [&]<typename Object>(HRESULT (ID3D11Device::*call)(const void*, std::size_t, Object**))
   {
     ComPtr<Object> made;
     const HRESULT result = (device.Get()->*call)(bytecode.data(), bytecode.size(), made.Out());
@@ -41,7 +42,8 @@ std::unique_ptr<DXShader> DXShader::CreateFromBytecode(ShaderStage stage, ByteCo
   }
 
   constexpr std::string_view STAGE_NAMES[] = {"vertex", "geometry", "pixel", "compute"};
-  if (!VERIFY_SUCCEEDED(hr, "Failed to create {} shader: {}", STAGE_NAMES[u32(stage)], DeviceResultFormatter::format(hr)))
+  if (!VERIFY_SUCCEEDED(hr, "Failed to create {} shader: {}", STAGE_NAMES[u32(stage)],
+                        DeviceResultFormatter::format(hr)))
     return nullptr;
   SetObjectName(*object.Get(), name);
   return std::unique_ptr<DXShader>(new DXShader(stage, std::move(bytecode), std::move(object)));

@@ -18,7 +18,8 @@ public:
   template <typename Object>
   static Object* GetObject(const AbstractShader* shader)
   {
-    return shader ? static_cast<Object*>(static_cast<const DXShader*>(shader)->m_object.Get()) : nullptr;
+    return shader ? static_cast<Object*>(static_cast<const DXShader*>(shader)->m_object.Get())
+                  : nullptr;
   }
 
 private:

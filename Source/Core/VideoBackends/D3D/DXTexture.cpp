@@ -12,7 +12,8 @@ u32 GetBindFlags(const TextureConfig& config)
 {
   u32 flags = D3D11_BIND_SHADER_RESOURCE;
   if (config.IsRenderTarget())
-    flags |= AbstractTexture::IsDepthFormat(config.format) ? D3D11_BIND_DEPTH_STENCIL : D3D11_BIND_RENDER_TARGET;
+    flags |= AbstractTexture::IsDepthFormat(config.format) ? D3D11_BIND_DEPTH_STENCIL
+                                                           : D3D11_BIND_RENDER_TARGET;
   if (config.IsComputeImage())
     flags |= D3D11_BIND_UNORDERED_ACCESS;
   return flags;
@@ -51,7 +52,8 @@ std::unique_ptr<DXTexture> DXTexture::Create(const TextureConfig& config, std::s
   if (const HRESULT hr = device->CreateTexture2D(&desc, texture.Out()); FAILED(hr))
   {
     Common::ShowWarning(LogType::Video, "Failed to create {}x{}x{} D3D backing texture: {}",
-                        config.width, config.height, config.layers, DeviceResultFormatter::format(hr));
+                        config.width, config.height, config.layers,
+                        DeviceResultFormatter::format(hr));
     return nullptr;
   }
   SetObjectName(*texture.Get(), name);
@@ -78,7 +80,8 @@ std::unique_ptr<DXTexture> DXTexture::CreateAdopted(ComPtr<ID3D11Texture2D> text
 }
 
 std::unique_ptr<DXTexture> DXTexture::CreateWithViews(const TextureConfig& config,
-                                                      ComPtr<ID3D11Texture2D> texture, u32 bind_flags)
+                                                      ComPtr<ID3D11Texture2D> texture,
+                                                      u32 bind_flags)
 {
   std::unique_ptr<DXTexture> result(new DXTexture(config, std::move(texture)));
   if ((bind_flags & D3D11_BIND_SHADER_RESOURCE) && !result->CreateSRV())
@@ -132,12 +135,13 @@ void DXTexture::CopyRectangleFromTexture(const AbstractTexture* src,
                                          u32 src_level, const Common::Rectangle<int>& dst_rect,
                                          u32 dst_layer, u32 dst_level)
 {
-  if (!VERIFY(LogType::Video, src_rect.GetWidth() == dst_rect.GetWidth() && src_rect.GetHeight() == dst_rect.GetHeight()))
+  if (!VERIFY(LogType::Video, src_rect.GetWidth() == dst_rect.GetWidth() &&
+                                  src_rect.GetHeight() == dst_rect.GetHeight()))
     return;
   const auto& source = static_cast<const DXTexture&>(*src);
   const D3D_BOX box = ToBox(src_rect);
-  context->CopySubresourceRegion(m_texture.Get(), GetSubresource(dst_layer, dst_level), dst_rect.left,
-                                 dst_rect.top, 0, source.GetResource(),
+  context->CopySubresourceRegion(m_texture.Get(), GetSubresource(dst_layer, dst_level),
+                                 dst_rect.left, dst_rect.top, 0, source.GetResource(),
                                  source.GetSubresource(src_layer, src_level), &box);
 }
 

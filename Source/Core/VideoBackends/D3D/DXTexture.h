@@ -18,8 +18,9 @@ public:
   ~DXTexture() override;
 
   void CopyRectangleFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& src_rect,
-                                u32 src_layer, u32 src_level, const Common::Rectangle<int>& dst_rect,
-                                u32 dst_layer, u32 dst_level) override;
+                                u32 src_layer, u32 src_level,
+                                const Common::Rectangle<int>& dst_rect, u32 dst_layer,
+                                u32 dst_level) override;
   /// Always the whole level.
   void ResolveFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& rect, u32 layer,
                           u32 level) override;
@@ -36,7 +37,8 @@ public:
 private:
   DXTexture(const TextureConfig& config, ComPtr<ID3D11Texture2D> texture);
   static std::unique_ptr<DXTexture> CreateWithViews(const TextureConfig& config,
-                                                    ComPtr<ID3D11Texture2D> texture, u32 bind_flags);
+                                                    ComPtr<ID3D11Texture2D> texture,
+                                                    u32 bind_flags);
 
   bool CreateSRV();
   bool CreateUAV();

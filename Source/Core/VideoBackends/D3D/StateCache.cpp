@@ -26,7 +26,8 @@ ComPtr<ID3D11SamplerState> CreateObject(const SamplerState& state)
 ComPtr<ID3D11RasterizerState> CreateObject(RasterizationState state)
 {
   // By `CullMode`. No triangle gets here that is to be culled from both sides.
-  constexpr D3D_CULL_MODE CULL_MODES[] = {D3D_CULL_NONE, D3D_CULL_BACK, D3D_CULL_FRONT, D3D_CULL_BACK};
+  constexpr D3D_CULL_MODE CULL_MODES[] = {D3D_CULL_NONE, D3D_CULL_BACK, D3D_CULL_FRONT,
+                                          D3D_CULL_BACK};
   const CullMode cull_mode = state.cull_mode;
   const D3D_RASTERIZER_DESC desc{
       .FillMode = D3D_FILL_SOLID,
@@ -49,8 +50,10 @@ ComPtr<ID3D11DepthStencilState> CreateObject(DepthState state)
   const bool test = state.test_enabled;
   const D3D_DEPTH_STENCIL_DESC desc{
       .DepthEnable = test,
-      .DepthWriteMask = test && state.write_enabled ? D3D_DEPTH_WRITE_MASK_ALL : D3D_DEPTH_WRITE_MASK_ZERO,
-      .DepthFunc = test ? D3DCommon::GetDepthComparison(state.compare_function) : D3D_COMPARISON_GREATER,
+      .DepthWriteMask =
+          test && state.write_enabled ? D3D_DEPTH_WRITE_MASK_ALL : D3D_DEPTH_WRITE_MASK_ZERO,
+      .DepthFunc =
+          test ? D3DCommon::GetDepthComparison(state.compare_function) : D3D_COMPARISON_GREATER,
       .StencilReadMask = 0xFF,
       .StencilWriteMask = 0xFF,
       .FrontFace = UNUSED_FACE,

@@ -33,29 +33,62 @@ public:
     Set(&Bindings::pixel_constants, {b0, b1}, PixelConstants);
   }
   /// As b0 and as b1.
-  void SetVertexConstants(ID3D11Buffer* buffer) { Set(&Bindings::vertex_constants, buffer, VertexConstants); }
+  void SetVertexConstants(ID3D11Buffer* buffer)
+  {
+    Set(&Bindings::vertex_constants, buffer, VertexConstants);
+  }
   /// As b2 of the pixel and the vertex shader.
-  void SetCustomConstants(ID3D11Buffer* buffer) { Set(&Bindings::custom_constants, buffer, CustomConstants); }
-  void SetGeometryConstants(ID3D11Buffer* buffer) { Set(&Bindings::geometry_constants, buffer, GeometryConstants); }
+  void SetCustomConstants(ID3D11Buffer* buffer)
+  {
+    Set(&Bindings::custom_constants, buffer, CustomConstants);
+  }
+  void SetGeometryConstants(ID3D11Buffer* buffer)
+  {
+    Set(&Bindings::geometry_constants, buffer, GeometryConstants);
+  }
 
   void SetVertexBuffer(ID3D11Buffer* buffer, u32 stride, u32 offset)
   {
     Set(&Bindings::vertices, {buffer, stride, offset}, VertexBuffer);
   }
   void SetIndexBuffer(ID3D11Buffer* buffer) { Set(&Bindings::indices, buffer, IndexBuffer); }
-  void SetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY topology) { Set(&Bindings::topology, topology, InputAssembler); }
+  void SetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY topology)
+  {
+    Set(&Bindings::topology, topology, InputAssembler);
+  }
   void SetInputLayout(ID3D11InputLayout* layout) { Set(&Bindings::layout, layout, InputAssembler); }
 
-  void SetPixelShader(ID3D11PixelShader* shader) { Set(&Bindings::pixel_shader, shader, PixelShader); }
-  void SetVertexShader(ID3D11VertexShader* shader) { Set(&Bindings::vertex_shader, shader, VertexShader); }
-  void SetGeometryShader(ID3D11GeometryShader* shader) { Set(&Bindings::geometry_shader, shader, GeometryShader); }
+  void SetPixelShader(ID3D11PixelShader* shader)
+  {
+    Set(&Bindings::pixel_shader, shader, PixelShader);
+  }
+  void SetVertexShader(ID3D11VertexShader* shader)
+  {
+    Set(&Bindings::vertex_shader, shader, VertexShader);
+  }
+  void SetGeometryShader(ID3D11GeometryShader* shader)
+  {
+    Set(&Bindings::geometry_shader, shader, GeometryShader);
+  }
 
   void SetBlendState(ID3D11BlendState* state) { Set(&Bindings::blend, state, BlendState); }
-  void SetDepthState(ID3D11DepthStencilState* state) { Set(&Bindings::depth, state, DepthStencilState); }
-  void SetRasterizerState(ID3D11RasterizerState* state) { Set(&Bindings::rasterizer, state, RasterizerState); }
+  void SetDepthState(ID3D11DepthStencilState* state)
+  {
+    Set(&Bindings::depth, state, DepthStencilState);
+  }
+  void SetRasterizerState(ID3D11RasterizerState* state)
+  {
+    Set(&Bindings::rasterizer, state, RasterizerState);
+  }
 
-  void SetFramebuffer(const DXFramebuffer* framebuffer) { Set(&Bindings::framebuffer, framebuffer, Targets); }
-  void SetBoundingBoxUAV(ID3D11UnorderedAccessView* view) { Set(&Bindings::bounding_box, view, Targets); }
+  void SetFramebuffer(const DXFramebuffer* framebuffer)
+  {
+    Set(&Bindings::framebuffer, framebuffer, Targets);
+  }
+  void SetBoundingBoxUAV(ID3D11UnorderedAccessView* view)
+  {
+    Set(&Bindings::bounding_box, view, Targets);
+  }
   /// Logic operations work only on a target that is seen as integers.
   void SetIntegerTarget(bool integer) { Set(&Bindings::integer_target, integer, Targets); }
 

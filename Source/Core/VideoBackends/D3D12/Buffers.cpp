@@ -22,7 +22,8 @@ HRESULT CreateBuffer(D3D12_HEAP_TYPE heap, u32 size, ComPtr<ID3D12Resource>& buf
     state = D3D12_RESOURCE_STATE_GENERIC_READ;
   else if (heap == D3D12_HEAP_TYPE_READBACK)
     state = D3D12_RESOURCE_STATE_COPY_DEST;
-  return g_dx_context->GetDevice()->CreateCommittedResource(heap, &desc, state, nullptr, buffer.Out());
+  return g_dx_context->GetDevice()->CreateCommittedResource(heap, &desc, state, nullptr,
+                                                            buffer.Out());
 }
 
 HRESULT MapBuffer(ID3D12Resource* buffer, const D3D12_RANGE& read, u8*& pointer)

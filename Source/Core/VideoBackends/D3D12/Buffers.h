@@ -11,10 +11,4 @@ constexpr D3D12_RANGE EMPTY_RANGE{};
 /// In the state that its heap demands.
 HRESULT CreateBuffer(D3D12_HEAP_TYPE heap, u32 size, ComPtr<ID3D12Resource>& buffer, u32 flags = 0);
 HRESULT MapBuffer(ID3D12Resource* buffer, const D3D12_RANGE& read, u8*& pointer);
-
-/// To a power of two.
-constexpr u32 AlignUp(u32 value, u32 alignment)
-{
-  return (value + alignment - 1) & ~(alignment - 1);
-}
 }  // namespace D3D12

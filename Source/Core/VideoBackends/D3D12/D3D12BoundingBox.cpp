@@ -31,7 +31,8 @@ bool D3D12BoundingBox::Initialize()
 
 bool D3D12BoundingBox::CreateBuffers()
 {
-  HRESULT hr = CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, BUFFER_SIZE, m_gpu_buffer, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  HRESULT hr = CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, BUFFER_SIZE, m_gpu_buffer,
+                            D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
   if (!VERIFY_RESULT(hr, "Creating bounding box GPU buffer failed: {}") ||
       !m_gpu_descriptor.Allocate(g_dx_context->GetDescriptorHeapManager()))
     return false;
@@ -40,10 +41,12 @@ bool D3D12BoundingBox::CreateBuffers()
       .ViewDimension = D3D_UAV_DIMENSION_BUFFER,
       .NumElements = VALUE_COUNT,
   };
-  g_dx_context->GetDevice()->CreateUnorderedAccessView(m_gpu_buffer.Get(), &desc, m_gpu_descriptor.Get());
+  g_dx_context->GetDevice()->CreateUnorderedAccessView(m_gpu_buffer.Get(), &desc,
+                                                       m_gpu_descriptor.Get());
 
   hr = CreateBuffer(D3D12_HEAP_TYPE_READBACK, BUFFER_SIZE, m_readback_buffer);
-  return VERIFY_RESULT(hr, "Creating bounding box CPU buffer failed: {}") && m_upload_buffer.AllocateBuffer(UPLOAD_BUFFER_SIZE);
+  return VERIFY_RESULT(hr, "Creating bounding box CPU buffer failed: {}") &&
+         m_upload_buffer.AllocateBuffer(UPLOAD_BUFFER_SIZE);
 }
 
 std::vector<s32> D3D12BoundingBox::Read(u32 first, u32 count)
@@ -59,7 +62,8 @@ std::vector<s32> D3D12BoundingBox::Read(u32 first, u32 count)
   const HRESULT hr = MapBuffer(m_readback_buffer.Get(), {0, BUFFER_SIZE}, bytes);
   if (VERIFY_RESULT(hr, "Map bounding box CPU buffer failed: {}"))
   {
-    std::copy_n(bytes + first * sizeof(s32), count * sizeof(s32), reinterpret_cast<u8*>(values.data()));
+    std::copy_n(bytes + first * sizeof(s32), count * sizeof(s32),
+                reinterpret_cast<u8*>(values.data()));
     m_readback_buffer->Unmap(0, &EMPTY_RANGE);
   }
   return values;
@@ -68,7 +72,9 @@ std::vector<s32> D3D12BoundingBox::Read(u32 first, u32 count)
 void D3D12BoundingBox::Write(u32 first, std::span<const s32> values)
 {
   const u32 size = u32(values.size_bytes());
-  if (!m_upload_buffer.ReserveOrSubmit(size, sizeof(s32), "Executing command list while waiting for space in bbox stream buffer"))
+  if (!m_upload_buffer.ReserveOrSubmit(
+          size, sizeof(s32),
+          "Executing command list while waiting for space in bbox stream buffer"))
   {
     Common::ShowWarning(LogType::Video, "Failed to allocate bbox stream buffer space");
     return;
@@ -77,7 +83,8 @@ void D3D12BoundingBox::Write(u32 first, std::span<const s32> values)
 
   ID3D12Resource* const box = m_gpu_buffer.Get();
   g_dx_context->RecordBarrier(box, FOR_SHADERS, D3D12_RESOURCE_STATE_COPY_DEST);
-  g_dx_context->GetCommandList()->CopyBufferRegion(box, first * sizeof(s32), m_upload_buffer.GetBuffer(), offset, size);
+  g_dx_context->GetCommandList()->CopyBufferRegion(box, first * sizeof(s32),
+                                                   m_upload_buffer.GetBuffer(), offset, size);
   g_dx_context->RecordBarrier(box, D3D12_RESOURCE_STATE_COPY_DEST, FOR_SHADERS);
 }
 }  // namespace D3D12

@@ -23,37 +23,47 @@ D3D12Gfx::D3D12Gfx(std::unique_ptr<D3D12SwapChain> swap_chain, float backbuffer_
 
 D3D12Gfx::~D3D12Gfx() = default;
 
-std::unique_ptr<AbstractTexture> D3D12Gfx::CreateTexture(const TextureConfig& config, std::string_view name)
+std::unique_ptr<AbstractTexture> D3D12Gfx::CreateTexture(const TextureConfig& config,
+                                                         std::string_view name)
 {
   return DX12Texture::Create(config, name);
 }
 
-std::unique_ptr<AbstractStagingTexture> D3D12Gfx::CreateStagingTexture(StagingTextureType type, const TextureConfig& config)
+std::unique_ptr<AbstractStagingTexture> D3D12Gfx::CreateStagingTexture(StagingTextureType type,
+                                                                       const TextureConfig& config)
 {
   return DX12StagingTexture::Create(type, config);
 }
 
-std::unique_ptr<AbstractFramebuffer> D3D12Gfx::CreateFramebuffer(AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors)
+std::unique_ptr<AbstractFramebuffer> D3D12Gfx::CreateFramebuffer(
+    AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors)
 {
   return DX12Framebuffer::Create(color, depth, std::move(extra_colors));
 }
 
-std::unique_ptr<AbstractShader> D3D12Gfx::CreateShaderFromSource(ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler, std::string_view name)
+std::unique_ptr<AbstractShader> D3D12Gfx::CreateShaderFromSource(
+    ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler,
+    std::string_view name)
 {
   return DX12Shader::CreateFromSource(stage, source, include_handler, name);
 }
 
-std::unique_ptr<AbstractShader> D3D12Gfx::CreateShaderFromBinary(ShaderStage stage, std::span<const u8> binary, std::string_view name)
+std::unique_ptr<AbstractShader> D3D12Gfx::CreateShaderFromBinary(ShaderStage stage,
+                                                                 std::span<const u8> binary,
+                                                                 std::string_view name)
 {
-  return DX12Shader::CreateFromBytecode(stage, DX12Shader::CreateByteCode(binary.data(), binary.size()), name);
+  return DX12Shader::CreateFromBytecode(
+      stage, DX12Shader::CreateByteCode(binary.data(), binary.size()), name);
 }
 
-std::unique_ptr<NativeVertexFormat> D3D12Gfx::CreateNativeVertexFormat(const VertexDeclaration& declaration)
+std::unique_ptr<NativeVertexFormat> D3D12Gfx::CreateNativeVertexFormat(
+    const VertexDeclaration& declaration)
 {
   return std::make_unique<DX12VertexFormat>(declaration);
 }
 
-std::unique_ptr<AbstractPipeline> D3D12Gfx::CreatePipeline(const AbstractPipelineConfig& config, std::span<const u8> cache_data)
+std::unique_ptr<AbstractPipeline> D3D12Gfx::CreatePipeline(const AbstractPipelineConfig& config,
+                                                           std::span<const u8> cache_data)
 {
   return DX12Pipeline::Create(config, cache_data);
 }
@@ -75,7 +85,8 @@ void D3D12Gfx::SetAndDiscardFramebuffer(AbstractFramebuffer* framebuffer)
   GetFramebuffer()->Discard();
 }
 
-void D3D12Gfx::SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color, float depth)
+void D3D12Gfx::SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color,
+                                      float depth)
 {
   SetFramebuffer(framebuffer);
   BindFramebuffer();
@@ -83,7 +94,8 @@ void D3D12Gfx::SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const Cl
   GetFramebuffer()->ClearDepth(depth, nullptr);
 }
 
-void D3D12Gfx::ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable, bool alpha_enable, bool depth_enable, u32 color, u32 depth)
+void D3D12Gfx::ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable,
+                           bool alpha_enable, bool depth_enable, u32 color, u32 depth)
 {
   const DX12Framebuffer* const framebuffer = GetFramebuffer();
   if (!framebuffer)
@@ -103,13 +115,15 @@ SurfaceInfo D3D12Gfx::GetSurfaceInfo() const
 {
   if (!m_swap_chain)
     return {0, 0, m_backbuffer_scale, AbstractTextureFormat::Undefined};
-  return {m_swap_chain->GetWidth(), m_swap_chain->GetHeight(), m_backbuffer_scale, m_swap_chain->GetFormat()};
+  return {m_swap_chain->GetWidth(), m_swap_chain->GetHeight(), m_backbuffer_scale,
+          m_swap_chain->GetFormat()};
 }
 
 void D3D12Gfx::FollowWindow()
 {
   const bool replaced = g_presenter->TakeSurfaceReplaced();
-  const bool resized = g_presenter->TakeSurfaceResized() || m_swap_chain->CheckForFullscreenChange();
+  const bool resized =
+      g_presenter->TakeSurfaceResized() || m_swap_chain->CheckForFullscreenChange();
   if (!replaced && !resized)
     return;
 

@@ -35,17 +35,28 @@ public:
   bool IsHeadless() const override { return !m_swap_chain; }
   SurfaceInfo GetSurfaceInfo() const override;
 
-  std::unique_ptr<AbstractTexture> CreateTexture(const TextureConfig& config, std::string_view name) override;
-  std::unique_ptr<AbstractStagingTexture> CreateStagingTexture(StagingTextureType type, const TextureConfig& config) override;
-  std::unique_ptr<AbstractFramebuffer> CreateFramebuffer(AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors) override;
-  std::unique_ptr<AbstractShader> CreateShaderFromSource(ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler, std::string_view name) override;
-  std::unique_ptr<AbstractShader> CreateShaderFromBinary(ShaderStage stage, std::span<const u8> binary, std::string_view name) override;
-  std::unique_ptr<NativeVertexFormat> CreateNativeVertexFormat(const VertexDeclaration& declaration) override;
-  std::unique_ptr<AbstractPipeline> CreatePipeline(const AbstractPipelineConfig& config, std::span<const u8> cache_data) override;
+  std::unique_ptr<AbstractTexture> CreateTexture(const TextureConfig& config,
+                                                 std::string_view name) override;
+  std::unique_ptr<AbstractStagingTexture> CreateStagingTexture(
+      StagingTextureType type, const TextureConfig& config) override;
+  std::unique_ptr<AbstractFramebuffer> CreateFramebuffer(
+      AbstractTexture* color, AbstractTexture* depth,
+      std::vector<AbstractTexture*> extra_colors) override;
+  std::unique_ptr<AbstractShader> CreateShaderFromSource(ShaderStage stage, std::string_view source,
+                                                         ShaderIncludeHandler* include_handler,
+                                                         std::string_view name) override;
+  std::unique_ptr<AbstractShader> CreateShaderFromBinary(ShaderStage stage,
+                                                         std::span<const u8> binary,
+                                                         std::string_view name) override;
+  std::unique_ptr<NativeVertexFormat> CreateNativeVertexFormat(
+      const VertexDeclaration& declaration) override;
+  std::unique_ptr<AbstractPipeline> CreatePipeline(const AbstractPipelineConfig& config,
+                                                   std::span<const u8> cache_data) override;
 
   void SetPipeline(const AbstractPipeline* pipeline) override;
   void SetScissorRect(const Common::Rectangle<int>& rect) override;
-  void SetViewport(float x, float y, float width, float height, float near_depth, float far_depth) override;
+  void SetViewport(float x, float y, float width, float height, float near_depth,
+                   float far_depth) override;
   void SetTexture(u32 index, const AbstractTexture* texture) override;
   void SetSamplerState(u32 index, const SamplerState& state) override;
   /// There is one image, whatever the index.
@@ -53,12 +64,15 @@ public:
   void UnbindTexture(const AbstractTexture* texture) override;
   void SetFramebuffer(AbstractFramebuffer* framebuffer) override;
   void SetAndDiscardFramebuffer(AbstractFramebuffer* framebuffer) override;
-  void SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color, float depth) override;
+  void SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const ClearColor& color,
+                              float depth) override;
 
   void Draw(u32 base_vertex, u32 vertex_count) override;
   void DrawIndexed(u32 base_index, u32 index_count, u32 base_vertex) override;
-  void DispatchComputeShader(const AbstractShader* shader, u32 group_size_x, u32 group_size_y, u32 group_size_z, u32 groups_x, u32 groups_y, u32 groups_z) override;
-  void ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable, bool alpha_enable, bool depth_enable, u32 color, u32 depth) override;
+  void DispatchComputeShader(const AbstractShader* shader, u32 group_size_x, u32 group_size_y,
+                             u32 group_size_z, u32 groups_x, u32 groups_y, u32 groups_z) override;
+  void ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable, bool alpha_enable,
+                   bool depth_enable, u32 color, u32 depth) override;
 
   void Flush() override { ExecuteCommandList(false); }
   void WaitForGPUIdle() override { ExecuteCommandList(true); }
@@ -71,7 +85,8 @@ public:
 
   void SetConstantBuffer(ConstantSlot slot, D3D12_GPU_VIRTUAL_ADDRESS address);
   /// `view` is the same buffer for the shaders that fetch from it.
-  void SetVertexBuffer(D3D12_GPU_VIRTUAL_ADDRESS address, D3D12_CPU_DESCRIPTOR_HANDLE view, u32 stride, u32 size);
+  void SetVertexBuffer(D3D12_GPU_VIRTUAL_ADDRESS address, D3D12_CPU_DESCRIPTOR_HANDLE view,
+                       u32 stride, u32 size);
   void SetIndexBuffer(D3D12_GPU_VIRTUAL_ADDRESS address, u32 size, DXGI_FORMAT format);
   void SetPixelShaderUAV(D3D12_CPU_DESCRIPTOR_HANDLE view);
   void SetTextureDescriptor(u32 index, D3D12_CPU_DESCRIPTOR_HANDLE view);
@@ -151,13 +166,17 @@ private:
 
   const DX12Pipeline* GetPipeline() const;
   const DX12Framebuffer* GetFramebuffer() const;
-  D3D12_GPU_VIRTUAL_ADDRESS GetConstantBuffer(ConstantSlot slot) const { return m_state.constant_buffers[u32(slot)]; }
+  D3D12_GPU_VIRTUAL_ADDRESS GetConstantBuffer(ConstantSlot slot) const
+  {
+    return m_state.constant_buffers[u32(slot)];
+  }
 
   /// Those of a draw with that pipeline; without one, those of a dispatch.
   void UpdateDescriptorTables(const DX12Pipeline* pipeline);
   // These are false when the command list's heap is full.
   bool UpdateViewTables(const DX12Pipeline* pipeline);
-  bool UpdateViewTable(DirtyBit views_bit, std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> views, DirtyBit table_bit, D3D12_GPU_DESCRIPTOR_HANDLE& table);
+  bool UpdateViewTable(DirtyBit views_bit, std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> views,
+                       DirtyBit table_bit, D3D12_GPU_DESCRIPTOR_HANDLE& table);
   bool UpdateComputeUAVTable();
   bool UpdateSamplerTable();
 

@@ -25,7 +25,8 @@ void D3D12Gfx::DrawIndexed(u32 base_index, u32 index_count, u32 base_vertex)
   list->DrawIndexedInstanced(index_count, 1, base_index, s32(base_vertex), 0);
 }
 
-void D3D12Gfx::DispatchComputeShader(const AbstractShader* shader, u32, u32, u32, u32 groups_x, u32 groups_y, u32 groups_z)
+void D3D12Gfx::DispatchComputeShader(const AbstractShader* shader, u32, u32, u32, u32 groups_x,
+                                     u32 groups_y, u32 groups_z)
 {
   UpdateDescriptorTables(nullptr);
   if (m_state.compute_image_texture)
@@ -35,7 +36,8 @@ void D3D12Gfx::DispatchComputeShader(const AbstractShader* shader, u32, u32, u32
   if (TakeDirtyBit(ComputeSignature))
     list->SetComputeRootSignature(g_dx_context->GetComputeRootSignature());
   list->SetPipelineState(static_cast<const DX12Shader*>(shader)->GetComputePipeline());
-  list->SetComputeRootConstantBufferView(RootParameter::PixelConstants, GetConstantBuffer(ConstantSlot::Pixel));
+  list->SetComputeRootConstantBufferView(RootParameter::PixelConstants,
+                                         GetConstantBuffer(ConstantSlot::Pixel));
   list->SetComputeRootDescriptorTable(RootParameter::Textures, m_state.srv_table);
   list->SetComputeRootDescriptorTable(RootParameter::Samplers, m_state.sampler_table);
   list->SetComputeRootDescriptorTable(RootParameter::ComputeImage, m_state.compute_uav_table);
@@ -66,7 +68,8 @@ void D3D12Gfx::UpdateDescriptorTables(const DX12Pipeline* pipeline)
     const bool has_views = UpdateViewTables(pipeline);
     if (has_views && UpdateSamplerTable())
       break;
-    LogWarning(LogType::Video, "Executing command list while waiting for temporary {}", has_views ? "samplers" : "descriptors");
+    LogWarning(LogType::Video, "Executing command list while waiting for temporary {}",
+               has_views ? "samplers" : "descriptors");
     ExecuteCommandList(false);
   }
   if (TakeDirtyBit(DescriptorHeaps))
@@ -79,12 +82,16 @@ bool D3D12Gfx::UpdateViewTables(const DX12Pipeline* pipeline)
     return false;
   if (!pipeline)
     return UpdateComputeUAVTable();
-  if (pipeline->GetRootSignature()->bounding_box && !UpdateViewTable(PixelUAV, {&m_state.ps_uav, 1}, UAVTable, m_state.uav_table))
+  if (pipeline->GetRootSignature()->bounding_box &&
+      !UpdateViewTable(PixelUAV, {&m_state.ps_uav, 1}, UAVTable, m_state.uav_table))
     return false;
-  return !pipeline->UsesVertexSRV() || UpdateViewTable(VertexSRV, {&m_state.vertex_srv, 1}, VertexSRVTable, m_state.vertex_srv_table);
+  return !pipeline->UsesVertexSRV() || UpdateViewTable(VertexSRV, {&m_state.vertex_srv, 1},
+                                                       VertexSRVTable, m_state.vertex_srv_table);
 }
 
-bool D3D12Gfx::UpdateViewTable(DirtyBit views_bit, std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> views, DirtyBit table_bit, D3D12_GPU_DESCRIPTOR_HANDLE& table)
+bool D3D12Gfx::UpdateViewTable(DirtyBit views_bit,
+                               std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> views,
+                               DirtyBit table_bit, D3D12_GPU_DESCRIPTOR_HANDLE& table)
 {
   if (!TakeDirtyBit(views_bit))
     return true;
@@ -92,7 +99,8 @@ bool D3D12Gfx::UpdateViewTable(DirtyBit views_bit, std::span<const D3D12_CPU_DES
   if (!g_dx_context->GetDescriptorAllocator().Allocate(u32(views.size()), &run))
     return false;
 
-  g_dx_context->GetDevice()->CopyDescriptors(u32(views.size()), run.cpu_handle, views.data(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
+  g_dx_context->GetDevice()->CopyDescriptors(u32(views.size()), run.cpu_handle, views.data(),
+                                             D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
   table = run.gpu_handle;
   m_dirty_bits |= table_bit;
   return true;
@@ -109,7 +117,8 @@ bool D3D12Gfx::UpdateComputeUAVTable()
   ID3D12Device* const device = g_dx_context->GetDevice();
   if (const DX12Texture* const image = m_state.compute_image_texture)
   {
-    device->CopyDescriptorsSimple(1, slot.cpu_handle, image->GetUAVDescriptor(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
+    device->CopyDescriptorsSimple(1, slot.cpu_handle, image->GetUAVDescriptor(),
+                                  D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
   }
   else
   {
@@ -174,7 +183,8 @@ void D3D12Gfx::ApplyRootParameters()
   if (TakeDirtyBit(GraphicsSignature))
     list->SetGraphicsRootSignature(m_state.root_signature->object.Get());
   if (TakeDirtyBit(PixelConstants))
-    list->SetGraphicsRootConstantBufferView(RootParameter::PixelConstants, GetConstantBuffer(ConstantSlot::Pixel));
+    list->SetGraphicsRootConstantBufferView(RootParameter::PixelConstants,
+                                            GetConstantBuffer(ConstantSlot::Pixel));
   if (TakeDirtyBit(TextureTable))
     list->SetGraphicsRootDescriptorTable(RootParameter::Textures, m_state.srv_table);
   if (TakeDirtyBit(SamplerTable))

@@ -46,7 +46,8 @@ void D3D12Gfx::SetScissorRect(const Common::Rectangle<int>& rect)
   Update(m_state.scissor, rect, Scissor);
 }
 
-void D3D12Gfx::SetViewport(float x, float y, float width, float height, float near_depth, float far_depth)
+void D3D12Gfx::SetViewport(float x, float y, float width, float height, float near_depth,
+                           float far_depth)
 {
   Update(m_state.viewport, {x, y, width, height, near_depth, far_depth}, Viewport);
 }
@@ -57,7 +58,8 @@ void D3D12Gfx::SetTexture(u32 index, const AbstractTexture* texture)
   // Also when the slot holds it already: it may have been written to since.
   if (ours)
     ours->TransitionToState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
-  SetTextureDescriptor(index, ours ? ours->GetSRVDescriptor() : g_dx_context->GetNullSRVDescriptor());
+  SetTextureDescriptor(index,
+                       ours ? ours->GetSRVDescriptor() : g_dx_context->GetNullSRVDescriptor());
 }
 
 void D3D12Gfx::SetTextureDescriptor(u32 index, D3D12_CPU_DESCRIPTOR_HANDLE view)
@@ -79,7 +81,8 @@ void D3D12Gfx::UnbindTexture(const AbstractTexture* texture)
 {
   if (!texture)
     return;
-  const D3D12_CPU_DESCRIPTOR_HANDLE view = static_cast<const DX12Texture*>(texture)->GetSRVDescriptor();
+  const D3D12_CPU_DESCRIPTOR_HANDLE view =
+      static_cast<const DX12Texture*>(texture)->GetSRVDescriptor();
   for (u32 index = 0; index < NUM_TEXTURE_SLOTS; ++index)
   {
     if (m_state.textures[index] == view)
@@ -94,7 +97,8 @@ void D3D12Gfx::SetConstantBuffer(ConstantSlot slot, D3D12_GPU_VIRTUAL_ADDRESS ad
   Update(m_state.constant_buffers[u32(slot)], address, PixelConstants << u32(slot));
 }
 
-void D3D12Gfx::SetVertexBuffer(D3D12_GPU_VIRTUAL_ADDRESS address, D3D12_CPU_DESCRIPTOR_HANDLE view, u32 stride, u32 size)
+void D3D12Gfx::SetVertexBuffer(D3D12_GPU_VIRTUAL_ADDRESS address, D3D12_CPU_DESCRIPTOR_HANDLE view,
+                               u32 stride, u32 size)
 {
   Update(m_state.vertex_buffer, {address, size, stride}, VertexBuffer);
   Update(m_state.vertex_srv, view, VertexSRV);

@@ -12,10 +12,12 @@ namespace D3D12
 {
 bool D3D12PerfQuery::Initialize()
 {
-  HRESULT hr = g_dx_context->GetDevice()->CreateQueryHeap(PERF_QUERY_BUFFER_SIZE, m_query_heap.Out());
+  HRESULT hr =
+      g_dx_context->GetDevice()->CreateQueryHeap(PERF_QUERY_BUFFER_SIZE, m_query_heap.Out());
   if (!VERIFY_RESULT(hr, "Failed to create query heap: {}"))
     return false;
-  hr = CreateBuffer(D3D12_HEAP_TYPE_READBACK, PERF_QUERY_BUFFER_SIZE * sizeof(u64), m_query_readback_buffer);
+  hr = CreateBuffer(D3D12_HEAP_TYPE_READBACK, PERF_QUERY_BUFFER_SIZE * sizeof(u64),
+                    m_query_readback_buffer);
   return VERIFY_RESULT(hr, "Failed to create query buffer: {}");
 }
 
@@ -29,7 +31,8 @@ void D3D12PerfQuery::ResetQuery()
 void D3D12PerfQuery::EnableQuery(PerfQueryGroup group)
 {
   if (m_query_count > PERF_QUERY_BUFFER_SIZE / 2)
-    ReadbackQueries(m_unresolved_queries > PERF_QUERY_BUFFER_SIZE / 2, m_query_count == PERF_QUERY_BUFFER_SIZE);
+    ReadbackQueries(m_unresolved_queries > PERF_QUERY_BUFFER_SIZE / 2,
+                    m_query_count == PERF_QUERY_BUFFER_SIZE);
 
   // If the draw needs a new command list, the query had better begin there.
   D3D12Gfx::GetInstance()->ApplyState();
@@ -83,8 +86,9 @@ void D3D12PerfQuery::ResumeQuery()
 
 void D3D12PerfQuery::ResolveQueries(u32 query_count)
 {
-  g_dx_context->GetCommandList()->ResolveQueryData(m_query_heap.Get(), m_query_resolve_pos, query_count,
-                                                   m_query_readback_buffer.Get(), m_query_resolve_pos * sizeof(u64));
+  g_dx_context->GetCommandList()->ResolveQueryData(m_query_heap.Get(), m_query_resolve_pos,
+                                                   query_count, m_query_readback_buffer.Get(),
+                                                   m_query_resolve_pos * sizeof(u64));
   for (ActiveQuery& entry : std::span(m_query_buffer).subspan(m_query_resolve_pos, query_count))
   {
     entry.fence_value = g_dx_context->GetCurrentFenceValue();
@@ -106,7 +110,8 @@ bool D3D12PerfQuery::IsReadable(const ActiveQuery& entry, bool blocking) const
     return false;
   if (entry.fence_value <= g_dx_context->GetCompletedFenceValue())
     return true;
-  if (!blocking || !VERIFY(LogType::Video, entry.fence_value != g_dx_context->GetCurrentFenceValue()))
+  if (!blocking ||
+      !VERIFY(LogType::Video, entry.fence_value != g_dx_context->GetCurrentFenceValue()))
     return false;
   g_dx_context->WaitForFence(entry.fence_value);
   return true;
@@ -119,7 +124,8 @@ void D3D12PerfQuery::ReadbackQueries(bool flush, bool blocking)
 
   u32 readable = 0;
   while (readable < m_query_count &&
-         IsReadable(m_query_buffer[(m_query_readback_pos + readable) % PERF_QUERY_BUFFER_SIZE], blocking))
+         IsReadable(m_query_buffer[(m_query_readback_pos + readable) % PERF_QUERY_BUFFER_SIZE],
+                    blocking))
     ++readable;
 
   while (readable != 0)
@@ -132,12 +138,14 @@ void D3D12PerfQuery::ReadbackQueries(bool flush, bool blocking)
 
 void D3D12PerfQuery::AccumulateQueriesFromBuffer(u32 query_count)
 {
-  ASSERT(LogType::Video, query_count <= m_query_count.load(std::memory_order_relaxed) && (m_query_readback_pos + query_count) <= PERF_QUERY_BUFFER_SIZE);
+  ASSERT(LogType::Video, query_count <= m_query_count.load(std::memory_order_relaxed) &&
+                             (m_query_readback_pos + query_count) <= PERF_QUERY_BUFFER_SIZE);
   const u32 first = m_query_readback_pos, end = first + query_count;
 
   // What can't be read is dropped, so that nobody waits for it again.
   u8* results;
-  const HRESULT hr = MapBuffer(m_query_readback_buffer.Get(), {first * sizeof(u64), end * sizeof(u64)}, results);
+  const HRESULT hr =
+      MapBuffer(m_query_readback_buffer.Get(), {first * sizeof(u64), end * sizeof(u64)}, results);
   if (VERIFY_RESULT(hr, "Failed to map query readback buffer: {}"))
   {
     for (u32 slot = first; slot < end; ++slot)

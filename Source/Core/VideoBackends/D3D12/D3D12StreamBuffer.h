@@ -28,7 +28,10 @@ public:
   u8* GetCurrentHostPointer() const { return m_host_pointer + GetCurrentOffset(); }
   D3D12_GPU_VIRTUAL_ADDRESS GetGPUPointer() const { return m_gpu_pointer; }
 
-  bool ReserveMemory(u32 num_bytes, u32 alignment) { return m_ring->ReserveMemory(num_bytes, alignment); }
+  bool ReserveMemory(u32 num_bytes, u32 alignment)
+  {
+    return m_ring->ReserveMemory(num_bytes, alignment);
+  }
   /// Where the room is held by the command list being recorded, logs `warning`, submits that and
   /// asks again. A list that was taken before is then stale.
   bool ReserveOrSubmit(u32 num_bytes, u32 alignment, std::string_view warning);

@@ -27,12 +27,14 @@ bool D3D12SwapChain::CreateSwapChainBuffers()
 
     SwapChainBuffer& buffer = m_buffers.emplace_back();
     buffer.texture = DX12Texture::CreateAdopted(resource.Get());
-    ASSERT_MSG(LogType::Video, buffer.texture != nullptr, "Failed to create swap chain buffer texture");
+    ASSERT_MSG(LogType::Video, buffer.texture != nullptr,
+               "Failed to create swap chain buffer texture");
     if (!buffer.texture)
       return false;
 
     buffer.framebuffer = DX12Framebuffer::Create(buffer.texture.get(), nullptr, {});
-    ASSERT_MSG(LogType::Video, buffer.framebuffer != nullptr, "Failed to create swap chain buffer framebuffer");
+    ASSERT_MSG(LogType::Video, buffer.framebuffer != nullptr,
+               "Failed to create swap chain buffer framebuffer");
     if (!buffer.framebuffer)
       return false;
   }

@@ -19,7 +19,10 @@ public:
 
   // Of the buffer to draw into next, while there are buffers.
   DX12Texture& GetCurrentTexture() const { return *m_buffers[m_current_buffer].texture; }
-  DX12Framebuffer& GetCurrentFramebuffer() const { return *m_buffers[m_current_buffer].framebuffer; }
+  DX12Framebuffer& GetCurrentFramebuffer() const
+  {
+    return *m_buffers[m_current_buffer].framebuffer;
+  }
 
 private:
   struct SwapChainBuffer

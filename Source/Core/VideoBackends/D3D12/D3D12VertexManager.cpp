@@ -3,14 +3,12 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
-#include "Core/System.h"
+#include "Common/Align.h"
 #include "VideoBackends/D3D12/Buffers.h"
 #include "VideoBackends/D3D12/D3D12Gfx.h"
 #include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3DCommon/Formats.h"
-#include "VideoCommon/Draw/GeometryShaderManager.h"
-#include "VideoCommon/Draw/PixelShaderManager.h"
-#include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/Draw/ConstantBlocks.h"
 #include "VideoCommon/Overlay/Statistics.h"
 
 namespace D3D12
@@ -22,33 +20,28 @@ constexpr u32 INDEX_STREAM_SIZE = 8 << 20;
 constexpr u32 UNIFORM_STREAM_SIZE = 64 << 20;
 constexpr u32 TEXEL_STREAM_SIZE = 16 << 20;
 
-struct ConstantBlock
+struct ConstantBlock : VideoCommon::ConstantBlock
 {
   ConstantSlot slot;
-  const void* data;
-  u32 size;
-  bool& dirty;
 
-  u32 GetPaddedSize() const { return AlignUp(size, D3D12_CONSTANT_BUFFER_ALIGNMENT); }
+  u32 GetPaddedSize() const { return Common::AlignUp(size, D3D12_CONSTANT_BUFFER_ALIGNMENT); }
 };
 
 /// In the order in which they lie in the ring.
 std::array<ConstantBlock, 4> GetConstantBlocks()
 {
-  const Core::System& system = Core::System::GetInstance();
-  auto& pixel = system.GetPixelShaderManager();
-  auto& vertex = system.GetVertexShaderManager();
-  auto& geometry = system.GetGeometryShaderManager();
+  const VideoCommon::ConstantBlocks blocks = VideoCommon::GetConstantBlocks();
   return {{
-      {ConstantSlot::Pixel, &pixel.constants, sizeof(pixel.constants), pixel.dirty},
-      {ConstantSlot::Vertex, &vertex.constants, sizeof(vertex.constants), vertex.dirty},
-      {ConstantSlot::Geometry, &geometry.constants, sizeof(geometry.constants), geometry.dirty},
-      {ConstantSlot::Custom, pixel.custom_constants.data(), u32(pixel.custom_constants.size()), pixel.custom_constants_dirty},
+      {blocks.pixel, ConstantSlot::Pixel},
+      {blocks.vertex, ConstantSlot::Vertex},
+      {blocks.geometry, ConstantSlot::Geometry},
+      {blocks.custom_pixel, ConstantSlot::Custom},
   }};
 }
 
 /// Of the whole ring.
-bool CreateBufferView(FixedDescriptor& view, const D3D12StreamBuffer& ring, DXGI_FORMAT format, u32 element_size)
+bool CreateBufferView(FixedDescriptor& view, const D3D12StreamBuffer& ring, DXGI_FORMAT format,
+                      u32 element_size)
 {
   if (!view.Allocate(g_dx_context->GetDescriptorHeapManager()))
     return false;
@@ -84,7 +77,8 @@ bool D3D12VertexManager::Initialize()
   {
     const auto format = TexelBufferFormat(i);
     if (!CreateBufferView(m_texel_buffer_views[i], m_texel_stream_buffer,
-                          D3DCommon::GetDXGIFormatForTexelBufferFormat(format), GetTexelBufferElementSize(format)))
+                          D3DCommon::GetDXGIFormatForTexelBufferFormat(format),
+                          GetTexelBufferElementSize(format)))
       return Fail("Failed to allocate descriptor for texel buffer");
   }
   if (!CreateBufferView(m_vertex_srv, m_vertex_stream_buffer, DXGI_FORMAT_R32_UINT, sizeof(u32)))
@@ -97,12 +91,15 @@ bool D3D12VertexManager::Initialize()
 
 void D3D12VertexManager::ResetBuffer(u32 stride)
 {
-  constexpr std::string_view warning = "Executing command list while waiting for space in vertex/index buffer";
-  m_batch_dropped = !m_vertex_stream_buffer.ReserveOrSubmit(MAXVBUFFERSIZE, stride, warning) ||
-                    !m_index_stream_buffer.ReserveOrSubmit(MAXIBUFFERSIZE * sizeof(u16), sizeof(u16), warning);
+  constexpr std::string_view warning =
+      "Executing command list while waiting for space in vertex/index buffer";
+  m_batch_dropped =
+      !m_vertex_stream_buffer.ReserveOrSubmit(MAXVBUFFERSIZE, stride, warning) ||
+      !m_index_stream_buffer.ReserveOrSubmit(MAXIBUFFERSIZE * sizeof(u16), sizeof(u16), warning);
   if (m_batch_dropped)
   {
-    Common::ShowWarning(LogType::Video, "Failed to allocate space in streaming buffers for pending draw");
+    Common::ShowWarning(LogType::Video,
+                        "Failed to allocate space in streaming buffers for pending draw");
     VertexManagerBase::ResetBuffer(stride);
     return;
   }
@@ -112,7 +109,8 @@ void D3D12VertexManager::ResetBuffer(u32 stride)
   m_index_generator.Start(reinterpret_cast<u16*>(m_index_stream_buffer.GetCurrentHostPointer()));
 }
 
-void D3D12VertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex, u32& base_index)
+void D3D12VertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_count,
+                                      u32& base_vertex, u32& base_index)
 {
   base_vertex = stride == 0 ? 0 : m_vertex_stream_buffer.GetCurrentOffset() / stride;
   base_index = m_index_stream_buffer.GetCurrentOffset() / sizeof(u16);
@@ -127,8 +125,10 @@ void D3D12VertexManager::CommitBuffer(u32 vertex_count, u32 stride, u32 index_co
   g_video_statistics.index_bytes_streamed += index_bytes;
 
   D3D12Gfx& gfx = *D3D12Gfx::GetInstance();
-  gfx.SetVertexBuffer(m_vertex_stream_buffer.GetGPUPointer(), m_vertex_srv.Get(), stride, VERTEX_STREAM_SIZE);
-  gfx.SetIndexBuffer(m_index_stream_buffer.GetGPUPointer(), INDEX_STREAM_SIZE, DXGI_FORMAT_R16_UINT);
+  gfx.SetVertexBuffer(m_vertex_stream_buffer.GetGPUPointer(), m_vertex_srv.Get(), stride,
+                      VERTEX_STREAM_SIZE);
+  gfx.SetIndexBuffer(m_index_stream_buffer.GetGPUPointer(), INDEX_STREAM_SIZE,
+                     DXGI_FORMAT_R16_UINT);
 }
 
 void D3D12VertexManager::DrawCurrentBatch(u32 base_index, u32 index_count, u32 base_vertex)
@@ -149,7 +149,8 @@ bool D3D12VertexManager::AreConstantsStale() const
 
 bool D3D12VertexManager::ReserveConstantStorage(u32 size)
 {
-  return m_uniform_stream_buffer.ReserveOrSubmit(size, D3D12_CONSTANT_BUFFER_ALIGNMENT,
+  return m_uniform_stream_buffer.ReserveOrSubmit(
+             size, D3D12_CONSTANT_BUFFER_ALIGNMENT,
              "Executing command list while waiting for space in uniform buffer") ||
          Fail("Failed to allocate space for constants in streaming buffer");
 }
@@ -186,8 +187,9 @@ void D3D12VertexManager::UploadUtilityUniforms(const void* data, u32 size)
     block.dirty = true;
 
   D3D12StreamBuffer& ring = m_uniform_stream_buffer;
-  if (!ring.ReserveOrSubmit(size, D3D12_CONSTANT_BUFFER_ALIGNMENT,
-                            "Executing command buffer while waiting for ext space in uniform buffer"))
+  if (!ring.ReserveOrSubmit(
+          size, D3D12_CONSTANT_BUFFER_ALIGNMENT,
+          "Executing command buffer while waiting for ext space in uniform buffer"))
     return;
 
   const D3D12_GPU_VIRTUAL_ADDRESS address = ring.GetGPUPointer() + ring.Append(data, size, size);
@@ -200,7 +202,8 @@ bool D3D12VertexManager::ReserveTexelStorage(u32 size, u32 alignment)
 {
   if (u64(size) + alignment > TEXEL_STREAM_SIZE)
     return false;
-  if (m_texel_stream_buffer.ReserveOrSubmit(size, alignment, "Submitting command buffer while waiting for space in texel buffer"))
+  if (m_texel_stream_buffer.ReserveOrSubmit(
+          size, alignment, "Submitting command buffer while waiting for space in texel buffer"))
     return true;
   Common::ShowWarning(LogType::Video, "Failed to allocate {} bytes from texel buffer", size);
   return false;
@@ -211,7 +214,8 @@ void D3D12VertexManager::BindTexelBuffer(u32 index, TexelBufferFormat format) co
   D3D12Gfx::GetInstance()->SetTextureDescriptor(index, m_texel_buffer_views[u32(format)].Get());
 }
 
-bool D3D12VertexManager::UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format, u32& offset)
+bool D3D12VertexManager::UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format,
+                                           u32& offset)
 {
   const u32 element_size = GetTexelBufferElementSize(format);
   if (!ReserveTexelStorage(size, element_size))
@@ -223,7 +227,11 @@ bool D3D12VertexManager::UploadTexelBuffer(const void* data, u32 size, TexelBuff
   return true;
 }
 
-bool D3D12VertexManager::UploadTexelBufferWithPalette(const void* data, u32 size, TexelBufferFormat format, u32& offset, const void* palette, u32 palette_size, TexelBufferFormat palette_format, u32& palette_offset)
+bool D3D12VertexManager::UploadTexelBufferWithPalette(const void* data, u32 size,
+                                                      TexelBufferFormat format, u32& offset,
+                                                      const void* palette, u32 palette_size,
+                                                      TexelBufferFormat palette_format,
+                                                      u32& palette_offset)
 {
   // Both offsets count whole elements, so the start must suit the larger kind.
   const u32 element_size = GetTexelBufferElementSize(format);
@@ -231,7 +239,7 @@ bool D3D12VertexManager::UploadTexelBufferWithPalette(const void* data, u32 size
   if (!ReserveTexelStorage(size + entry_size + palette_size, std::max(element_size, entry_size)))
     return false;
 
-  const u32 padded_size = AlignUp(size, entry_size);
+  const u32 padded_size = Common::AlignUp(size, entry_size);
   offset = m_texel_stream_buffer.Append(data, size, padded_size) / element_size;
   palette_offset = m_texel_stream_buffer.Append(palette, palette_size, palette_size) / entry_size;
   g_video_statistics.uniform_bytes_streamed += padded_size + palette_size;

@@ -16,12 +16,16 @@ public:
 
   void UploadUniforms() override;
   void UploadUtilityUniforms(const void* data, u32 size) override;
-  bool UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format, u32& offset) override;
-  bool UploadTexelBufferWithPalette(const void* data, u32 size, TexelBufferFormat format, u32& offset, const void* palette, u32 palette_size, TexelBufferFormat palette_format, u32& palette_offset) override;
+  bool UploadTexelBuffer(const void* data, u32 size, TexelBufferFormat format,
+                         u32& offset) override;
+  bool UploadTexelBufferWithPalette(const void* data, u32 size, TexelBufferFormat format,
+                                    u32& offset, const void* palette, u32 palette_size,
+                                    TexelBufferFormat palette_format, u32& palette_offset) override;
 
 private:
   void ResetBuffer(u32 stride) override;
-  void CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex, u32& base_index) override;
+  void CommitBuffer(u32 vertex_count, u32 stride, u32 index_count, u32& base_vertex,
+                    u32& base_index) override;
   void DrawCurrentBatch(u32 base_index, u32 index_count, u32 base_vertex) override;
 
   /// The ring keeps a block only for the command list that it was written for.

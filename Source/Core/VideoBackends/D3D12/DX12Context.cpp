@@ -18,13 +18,15 @@ constexpr u32 TEXTURE_UPLOAD_BUFFER_SIZE = 32 << 20;
 
 bool DX12Context::CreateGlobalResources()
 {
-  return CreateDescriptorHeaps() && CreateRootSignatures() && CreateTextureUploadBuffer() && CreateCommandLists();
+  return CreateDescriptorHeaps() && CreateRootSignatures() && CreateTextureUploadBuffer() &&
+         CreateCommandLists();
 }
 
 bool DX12Context::CreateDescriptorHeaps()
 {
   ID3D12Device* const device = GetDevice();
-  if (!m_descriptor_heap_manager.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, NUM_FIXED_VIEWS) ||
+  if (!m_descriptor_heap_manager.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
+                                        NUM_FIXED_VIEWS) ||
       !m_rtv_heap_manager.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_RTV, NUM_RENDER_TARGET_VIEWS) ||
       !m_dsv_heap_manager.Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_DSV, NUM_DEPTH_VIEWS) ||
       !m_sampler_heap_manager.Create(device, NUM_FIXED_SAMPLERS))
@@ -85,14 +87,16 @@ bool DX12Context::CreateCommandLists()
     HRESULT hr = m_device->CreateCommandAllocator(resources.command_allocator.Out());
     if (!VERIFY_RESULT(hr, "Failed to create command allocator: {}"))
       return false;
-    hr = m_device->CreateCommandList(resources.command_allocator.Get(), resources.command_list.Out());
+    hr = m_device->CreateCommandList(resources.command_allocator.Get(),
+                                     resources.command_list.Out());
     if (!VERIFY_RESULT(hr, "Failed to create command list: {}"))
       return false;
     // A new list is open, and only a closed one can be reset.
     hr = resources.command_list->Close();
     if (!VERIFY_RESULT(hr, "Closing new command list failed: {}"))
       return false;
-    if (!resources.descriptor_allocator.Create(GetDevice(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, NUM_VIEWS_PER_LIST) ||
+    if (!resources.descriptor_allocator.Create(GetDevice(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
+                                               NUM_VIEWS_PER_LIST) ||
         !resources.sampler_allocator.Create(GetDevice()))
       return false;
   }
@@ -102,13 +106,16 @@ bool DX12Context::CreateCommandLists()
 
 void DX12Context::BindDescriptorHeaps()
 {
-  const std::array heaps{GetDescriptorAllocator().GetDescriptorHeap(), GetSamplerAllocator().GetDescriptorHeap()};
+  const std::array heaps{GetDescriptorAllocator().GetDescriptorHeap(),
+                         GetSamplerAllocator().GetDescriptorHeap()};
   GetCommandList()->SetDescriptorHeaps(heaps.size(), heaps.data());
 }
 
-void DX12Context::RecordBarrier(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after)
+void DX12Context::RecordBarrier(ID3D12Resource* resource, D3D12_RESOURCE_STATES before,
+                                D3D12_RESOURCE_STATES after)
 {
-  const D3D12_RESOURCE_BARRIER barrier{.Resource = resource, .StateBefore = before, .StateAfter = after};
+  const D3D12_RESOURCE_BARRIER barrier{
+      .Resource = resource, .StateBefore = before, .StateAfter = after};
   GetCommandList()->ResourceBarrier(1, &barrier);
 }
 

@@ -47,12 +47,21 @@ public:
   DescriptorHeapManager& GetDSVHeapManager() { return m_dsv_heap_manager; }
   SamplerHeapManager& GetSamplerHeapManager() { return m_sampler_heap_manager; }
   /// For a texture slot without a texture.
-  D3D12_CPU_DESCRIPTOR_HANDLE GetNullSRVDescriptor() const { return m_null_srv_descriptor.cpu_handle; }
+  D3D12_CPU_DESCRIPTOR_HANDLE GetNullSRVDescriptor() const
+  {
+    return m_null_srv_descriptor.cpu_handle;
+  }
   D3D12StreamBuffer& GetTextureUploadBuffer() { return m_texture_upload_buffer; }
 
   std::shared_ptr<const RootSignature> GetGXRootSignature() const;
-  std::shared_ptr<const RootSignature> GetUtilityRootSignature() const { return m_utility_root_signature; }
-  ID3D12RootSignature* GetComputeRootSignature() const { return m_compute_root_signature->object.Get(); }
+  std::shared_ptr<const RootSignature> GetUtilityRootSignature() const
+  {
+    return m_utility_root_signature;
+  }
+  ID3D12RootSignature* GetComputeRootSignature() const
+  {
+    return m_compute_root_signature->object.Get();
+  }
   /// For the active settings. After a failure the old one stays.
   void RecreateGXRootSignature();
 
@@ -62,7 +71,8 @@ public:
   SamplerAllocator& GetSamplerAllocator() { return Current().sampler_allocator; }
   u64 GetCurrentFenceValue() const { return m_current_fence_value; }
   void BindDescriptorHeaps();
-  void RecordBarrier(ID3D12Resource* resource, D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after);
+  void RecordBarrier(ID3D12Resource* resource, D3D12_RESOURCE_STATES before,
+                     D3D12_RESOURCE_STATES after);
 
   /// Of all lists. None may be asked for a group again before the present list is submitted.
   void ResetSamplerAllocators();

@@ -92,7 +92,8 @@ bool DX12Context::EnableDebugLayer()
   const HRESULT hr = s_entry_points->get_debug_interface(m_debug_interface.Out());
   if (FAILED(hr))
   {
-    LogError(LogType::Video, "Debug layer requested but not available: {}", DeviceResultFormatter::format(hr));
+    LogError(LogType::Video, "Debug layer requested but not available: {}",
+             DeviceResultFormatter::format(hr));
     return false;
   }
   m_debug_interface->EnableDebugLayer();
@@ -106,7 +107,8 @@ void DX12Context::FilterDebugMessages()
     return;
   messages->SetBreakOnSeverity(D3D12_MESSAGE_SEVERITY_ERROR, true);
   messages->SetBreakOnSeverity(D3D12_MESSAGE_SEVERITY_WARNING, true);
-  const D3D12_INFO_QUEUE_FILTER filter{.NumDeniedIDs = HARMLESS_MESSAGES.size(), .DeniedIDs = HARMLESS_MESSAGES.data()};
+  const D3D12_INFO_QUEUE_FILTER filter{.NumDeniedIDs = HARMLESS_MESSAGES.size(),
+                                       .DeniedIDs = HARMLESS_MESSAGES.data()};
   messages->PushStorageFilter(&filter);
 }
 
@@ -142,7 +144,8 @@ bool DX12Context::SupportsTextureFormat(DXGI_FORMAT format) const
   constexpr u32 required = D3D12_FORMAT_SUPPORT1_TEXTURE2D | D3D12_FORMAT_SUPPORT1_TEXTURECUBE |
                            D3D12_FORMAT_SUPPORT1_SHADER_SAMPLE;
   D3D12_FEATURE_DATA_FORMAT_SUPPORT support{.Format = format};
-  return SUCCEEDED(m_device->CheckFeatureSupport(D3D12_FEATURE_FORMAT_SUPPORT, &support, sizeof(support))) &&
+  return SUCCEEDED(m_device->CheckFeatureSupport(D3D12_FEATURE_FORMAT_SUPPORT, &support,
+                                                 sizeof(support))) &&
          (support.Support1 & required) == required;
 }
 }  // namespace D3D12

@@ -22,7 +22,9 @@ void DiscardTexture(const AbstractTexture* texture)
 }
 }  // namespace
 
-std::unique_ptr<DX12Framebuffer> DX12Framebuffer::Create(AbstractTexture* color, AbstractTexture* depth, std::vector<AbstractTexture*> extra_colors)
+std::unique_ptr<DX12Framebuffer> DX12Framebuffer::Create(AbstractTexture* color,
+                                                         AbstractTexture* depth,
+                                                         std::vector<AbstractTexture*> extra_colors)
 {
   if (!ValidateConfig(color, depth, extra_colors))
     return nullptr;
@@ -40,7 +42,8 @@ DX12Framebuffer::~DX12Framebuffer()
 bool DX12Framebuffer::HasIntegerView(AbstractTextureFormat format)
 {
   return format != AbstractTextureFormat::Undefined &&
-         D3DCommon::GetRTVFormatForAbstractFormat(format, true) != D3DCommon::GetRTVFormatForAbstractFormat(format, false);
+         D3DCommon::GetRTVFormatForAbstractFormat(format, true) !=
+             D3DCommon::GetRTVFormatForAbstractFormat(format, false);
 }
 
 bool DX12Framebuffer::CreateViews()
@@ -74,11 +77,13 @@ bool DX12Framebuffer::CreateRTVDescriptor(AbstractTexture* texture, u32 layers)
   return true;
 }
 
-void DX12Framebuffer::WriteRTV(const FixedDescriptor& view, AbstractTexture* texture, u32 layers, bool integer)
+void DX12Framebuffer::WriteRTV(const FixedDescriptor& view, AbstractTexture* texture, u32 layers,
+                               bool integer)
 {
   const D3D12_RENDER_TARGET_VIEW_DESC desc{
       .Format = D3DCommon::GetRTVFormatForAbstractFormat(texture->GetFormat(), integer),
-      .ViewDimension = m_samples > 1 ? D3D_RTV_DIMENSION_TEXTURE2DMSARRAY : D3D_RTV_DIMENSION_TEXTURE2DARRAY,
+      .ViewDimension =
+          m_samples > 1 ? D3D_RTV_DIMENSION_TEXTURE2DMSARRAY : D3D_RTV_DIMENSION_TEXTURE2DARRAY,
       .ArraySize = layers,
   };
   g_dx_context->GetDevice()->CreateRenderTargetView(Cast(texture).GetResource(), &desc, view.Get());
@@ -90,10 +95,12 @@ bool DX12Framebuffer::CreateDSVDescriptor()
     return false;
   const D3D12_DEPTH_STENCIL_VIEW_DESC desc{
       .Format = D3DCommon::GetDSVFormatForAbstractFormat(m_depth_format),
-      .ViewDimension = m_samples > 1 ? D3D_DSV_DIMENSION_TEXTURE2DMSARRAY : D3D_DSV_DIMENSION_TEXTURE2DARRAY,
+      .ViewDimension =
+          m_samples > 1 ? D3D_DSV_DIMENSION_TEXTURE2DMSARRAY : D3D_DSV_DIMENSION_TEXTURE2DARRAY,
       .ArraySize = m_layers,
   };
-  g_dx_context->GetDevice()->CreateDepthStencilView(Cast(m_depth_texture).GetResource(), &desc, m_depth_stencil.Get());
+  g_dx_context->GetDevice()->CreateDepthStencilView(Cast(m_depth_texture).GetResource(), &desc,
+                                                    m_depth_stencil.Get());
   return true;
 }
 
@@ -123,8 +130,8 @@ void DX12Framebuffer::Bind(bool integer) const
   std::span<const D3D12_CPU_DESCRIPTOR_HANDLE> targets = m_render_targets_raw;
   if (integer && m_int_render_target)
     targets = {&m_int_render_target.Get(), 1};
-  g_dx_context->GetCommandList()->OMSetRenderTargets(u32(targets.size()), targets.data(),
-                                                     m_depth_stencil ? &m_depth_stencil.Get() : nullptr);
+  g_dx_context->GetCommandList()->OMSetRenderTargets(
+      u32(targets.size()), targets.data(), m_depth_stencil ? &m_depth_stencil.Get() : nullptr);
 }
 
 void DX12Framebuffer::ClearRenderTargets(const ClearColor& color, const RECT* rect) const
@@ -139,7 +146,8 @@ void DX12Framebuffer::ClearDepth(float depth, const RECT* rect) const
   if (!m_depth_stencil)
     return;
   TransitionDepth();
-  g_dx_context->GetCommandList()->ClearDepthStencilView(m_depth_stencil.Get(), D3D12_CLEAR_FLAG_DEPTH, depth, 0, rect ? 1 : 0, rect);
+  g_dx_context->GetCommandList()->ClearDepthStencilView(
+      m_depth_stencil.Get(), D3D12_CLEAR_FLAG_DEPTH, depth, 0, rect ? 1 : 0, rect);
 }
 
 void DX12Framebuffer::Discard() const

@@ -18,7 +18,8 @@ namespace
 {
 // In the order of our enumerations. A draw that culls all is dropped before it gets here.
 constexpr std::array CULL_MODES{D3D_CULL_NONE, D3D_CULL_BACK, D3D_CULL_FRONT, D3D_CULL_FRONT};
-constexpr std::array TOPOLOGY_TYPES{D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT, D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE,
+constexpr std::array TOPOLOGY_TYPES{
+    D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT, D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE,
     D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE, D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE};
 
 std::shared_ptr<const RootSignature> ChooseRootSignature(AbstractPipelineUsage usage)
@@ -42,12 +43,14 @@ bool UsesLogicOp(BlendingState state)
 
 D3D12_SHADER_BYTECODE GetByteCode(const AbstractShader* shader)
 {
-  return shader ? static_cast<const DX12Shader*>(shader)->GetD3DByteCode() : D3D12_SHADER_BYTECODE{};
+  return shader ? static_cast<const DX12Shader*>(shader)->GetD3DByteCode()
+                : D3D12_SHADER_BYTECODE{};
 }
 
 D3D12_INPUT_LAYOUT_DESC GetInputLayout(const NativeVertexFormat* format)
 {
-  return format ? static_cast<const DX12VertexFormat*>(format)->GetInputLayoutDesc() : D3D12_INPUT_LAYOUT_DESC{};
+  return format ? static_cast<const DX12VertexFormat*>(format)->GetInputLayoutDesc()
+                : D3D12_INPUT_LAYOUT_DESC{};
 }
 
 D3D_RASTERIZER_DESC DescribeRasterizer(const AbstractPipelineConfig& config)
@@ -69,17 +72,22 @@ D3D_DEPTH_STENCIL_DESC DescribeDepth(DepthState state)
   };
 }
 
-void DescribeTargets(D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc, FramebufferState targets, BlendingState blending)
+void DescribeTargets(D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc, FramebufferState targets,
+                     BlendingState blending)
 {
   const bool logic_op = UsesLogicOp(blending);
-  const u32 count = logic_op && DX12Framebuffer::HasIntegerView(targets.color_format) ? 1 : 1 + targets.extra_color_count;
-  std::fill_n(desc.BlendState.RenderTarget, count,
-              logic_op ? D3DCommon::DescribeLogicOp(blending) : D3DCommon::DescribeBlending(blending));
+  const u32 count = logic_op && DX12Framebuffer::HasIntegerView(targets.color_format)
+                        ? 1
+                        : 1 + targets.extra_color_count;
+  std::fill_n(
+      desc.BlendState.RenderTarget, count,
+      logic_op ? D3DCommon::DescribeLogicOp(blending) : D3DCommon::DescribeBlending(blending));
 
   if (targets.color_format != AbstractTextureFormat::Undefined)
   {
     desc.NumRenderTargets = count;
-    std::fill_n(desc.RTVFormats, count, D3DCommon::GetRTVFormatForAbstractFormat(targets.color_format, logic_op));
+    std::fill_n(desc.RTVFormats, count,
+                D3DCommon::GetRTVFormatForAbstractFormat(targets.color_format, logic_op));
   }
   if (targets.depth_format != AbstractTextureFormat::Undefined)
     desc.DSVFormat = D3DCommon::GetDSVFormatForAbstractFormat(targets.depth_format);
@@ -87,7 +95,8 @@ void DescribeTargets(D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc, FramebufferState 
 }
 }  // namespace
 
-std::unique_ptr<DX12Pipeline> DX12Pipeline::Create(const AbstractPipelineConfig& config, std::span<const u8> cache_data)
+std::unique_ptr<DX12Pipeline> DX12Pipeline::Create(const AbstractPipelineConfig& config,
+                                                   std::span<const u8> cache_data)
 {
   std::shared_ptr<const RootSignature> root_signature = ChooseRootSignature(config.usage);
   if (!root_signature)
@@ -103,7 +112,9 @@ std::unique_ptr<DX12Pipeline> DX12Pipeline::Create(const AbstractPipelineConfig&
       .RasterizerState = DescribeRasterizer(config),
       .DepthStencilState = DescribeDepth(config.depth_state),
       .InputLayout = GetInputLayout(config.vertex_format),
-      .IBStripCutValue = primitive == PrimitiveKind::TriangleStrip ? D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_0xFFFF : D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_DISABLED,
+      .IBStripCutValue = primitive == PrimitiveKind::TriangleStrip
+                             ? D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_0xFFFF
+                             : D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_DISABLED,
       .PrimitiveTopologyType = TOPOLOGY_TYPES[u32(primitive)],
       .CachedPSO = {cache_data.data(), cache_data.size()},
   };
@@ -113,14 +124,19 @@ std::unique_ptr<DX12Pipeline> DX12Pipeline::Create(const AbstractPipelineConfig&
   const HRESULT hr = g_dx_context->GetDevice()->CreateGraphicsPipelineState(&desc, pipeline.Out());
   if (FAILED(hr))
   {
-    LogWarning(LogType::Video, "CreateGraphicsPipelineState() {}failed: {}", cache_data.empty() ? "" : "with cache data ", DeviceResultFormatter::format(hr));
+    LogWarning(LogType::Video, "CreateGraphicsPipelineState() {}failed: {}",
+               cache_data.empty() ? "" : "with cache data ", DeviceResultFormatter::format(hr));
     return nullptr;
   }
   return std::make_unique<DX12Pipeline>(config, std::move(pipeline), std::move(root_signature));
 }
 
-DX12Pipeline::DX12Pipeline(const AbstractPipelineConfig& config, ComPtr<ID3D12PipelineState> pipeline, std::shared_ptr<const RootSignature> root_signature)
-    : AbstractPipeline(config), m_pipeline(std::move(pipeline)), m_root_signature(std::move(root_signature))
+DX12Pipeline::DX12Pipeline(const AbstractPipelineConfig& config,
+                           ComPtr<ID3D12PipelineState> pipeline,
+                           std::shared_ptr<const RootSignature> root_signature)
+    : AbstractPipeline(config),
+      m_pipeline(std::move(pipeline)),
+      m_root_signature(std::move(root_signature))
 {
 }
 
@@ -137,7 +153,8 @@ std::vector<u8> DX12Pipeline::GetCacheData() const
   const HRESULT hr = m_pipeline->GetCachedBlob(blob.Out());
   if (FAILED(hr))
   {
-    LogWarning(LogType::Video, "ID3D12Pipeline::GetCachedBlob() failed: {}", DeviceResultFormatter::format(hr));
+    LogWarning(LogType::Video, "ID3D12Pipeline::GetCachedBlob() failed: {}",
+               DeviceResultFormatter::format(hr));
     return {};
   }
   const auto* const bytes = static_cast<const u8*>(blob->GetBufferPointer());
@@ -157,6 +174,7 @@ bool DX12Pipeline::UsesIntegerRTV() const
 bool DX12Pipeline::UsesVertexSRV() const
 {
   return m_root_signature->ExpandsInVertexShader() ||
-         (m_config.usage == AbstractPipelineUsage::GXUber && g_backend_info.supports_dynamic_vertex_loader);
+         (m_config.usage == AbstractPipelineUsage::GXUber &&
+          g_backend_info.supports_dynamic_vertex_loader);
 }
 }  // namespace D3D12

@@ -13,9 +13,11 @@ class DX12Pipeline final : public AbstractPipeline
 {
 public:
   /// Null when the driver refuses it, or the cache data.
-  static std::unique_ptr<DX12Pipeline> Create(const AbstractPipelineConfig& config, std::span<const u8> cache_data);
+  static std::unique_ptr<DX12Pipeline> Create(const AbstractPipelineConfig& config,
+                                              std::span<const u8> cache_data);
 
-  DX12Pipeline(const AbstractPipelineConfig& config, ComPtr<ID3D12PipelineState> pipeline, std::shared_ptr<const RootSignature> root_signature);
+  DX12Pipeline(const AbstractPipelineConfig& config, ComPtr<ID3D12PipelineState> pipeline,
+               std::shared_ptr<const RootSignature> root_signature);
   ~DX12Pipeline() override;
 
   std::vector<u8> GetCacheData() const override;

@@ -6,13 +6,16 @@
 
 namespace D3D12
 {
-std::unique_ptr<DX12Shader> DX12Shader::CreateFromSource(ShaderStage stage, std::string_view source, ShaderIncludeHandler* includes, std::string_view name)
+std::unique_ptr<DX12Shader> DX12Shader::CreateFromSource(ShaderStage stage, std::string_view source,
+                                                         ShaderIncludeHandler* includes,
+                                                         std::string_view name)
 {
   std::optional bytecode = CompileShader(DX12Context::FEATURE_LEVEL, stage, source, includes);
   return bytecode ? CreateFromBytecode(stage, std::move(*bytecode), name) : nullptr;
 }
 
-std::unique_ptr<DX12Shader> DX12Shader::CreateFromBytecode(ShaderStage stage, ByteCode bytecode, std::string_view name)
+std::unique_ptr<DX12Shader> DX12Shader::CreateFromBytecode(ShaderStage stage, ByteCode bytecode,
+                                                           std::string_view name)
 {
   auto shader = std::make_unique<DX12Shader>(stage, std::move(bytecode));
   if (stage == ShaderStage::Compute && !shader->CreateComputePipeline(name))
@@ -31,7 +34,8 @@ bool DX12Shader::CreateComputePipeline(std::string_view name)
       .RootSignature = g_dx_context->GetComputeRootSignature(),
       .CS = GetD3DByteCode(),
   };
-  const HRESULT hr = g_dx_context->GetDevice()->CreateComputePipelineState(&desc, m_compute_pipeline.Out());
+  const HRESULT hr =
+      g_dx_context->GetDevice()->CreateComputePipelineState(&desc, m_compute_pipeline.Out());
   if (!VERIFY_RESULT(hr, "Creating compute pipeline failed: {}"))
     return false;
   if (!name.empty())

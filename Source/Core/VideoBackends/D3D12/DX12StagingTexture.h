@@ -12,13 +12,17 @@ namespace D3D12
 class DX12StagingTexture final : public AbstractStagingTexture
 {
 public:
-  static std::unique_ptr<DX12StagingTexture> Create(StagingTextureType type, const TextureConfig& config);
+  static std::unique_ptr<DX12StagingTexture> Create(StagingTextureType type,
+                                                    const TextureConfig& config);
 
   DX12StagingTexture(StagingTextureType type, const TextureConfig& config);
   ~DX12StagingTexture() override;
 
-  void CopyFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& src_rect, u32 src_layer, u32 src_level, const Common::Rectangle<int>& dst_rect) override;
-  void CopyToTexture(const Common::Rectangle<int>& src_rect, AbstractTexture* dst, const Common::Rectangle<int>& dst_rect, u32 dst_layer, u32 dst_level) override;
+  void CopyFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& src_rect,
+                       u32 src_layer, u32 src_level,
+                       const Common::Rectangle<int>& dst_rect) override;
+  void CopyToTexture(const Common::Rectangle<int>& src_rect, AbstractTexture* dst,
+                     const Common::Rectangle<int>& dst_rect, u32 dst_layer, u32 dst_level) override;
   bool Map() override;
   void Unmap() override;
   void Flush() override;

@@ -53,19 +53,22 @@ std::unique_ptr<DX12Texture> DX12Texture::Create(const TextureConfig& config, st
       .Format = D3DCommon::GetDXGIFormatForAbstractFormat(config.format, config.IsRenderTarget()),
       .SampleDesc = {.Count = config.samples},
       .Layout = D3D12_TEXTURE_LAYOUT_UNKNOWN,
-      .Flags = purpose.flags | (config.IsComputeImage() ? D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS : 0),
+      .Flags = purpose.flags |
+               (config.IsComputeImage() ? D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS : 0),
   };
   const D3D12_CLEAR_VALUE zeros{.Format = purpose.clear_format};
   ComPtr<ID3D12Resource> resource;
   const HRESULT hr = g_dx_context->GetDevice()->CreateCommittedResource(
-      D3D12_HEAP_TYPE_DEFAULT, &desc, purpose.first_state, config.IsRenderTarget() ? &zeros : nullptr, resource.Out());
+      D3D12_HEAP_TYPE_DEFAULT, &desc, purpose.first_state,
+      config.IsRenderTarget() ? &zeros : nullptr, resource.Out());
   if (!VERIFY_RESULT(hr, "Failed to create D3D12 texture resource: {}"))
     return nullptr;
   if (!name.empty())
     resource->SetName(Common::UTF8ToWString(name).c_str());
 
   auto texture = std::make_unique<DX12Texture>(config, std::move(resource), purpose.first_state);
-  if (!texture->CreateSRVDescriptor() || (config.IsComputeImage() && !texture->CreateUAVDescriptor()))
+  if (!texture->CreateSRVDescriptor() ||
+      (config.IsComputeImage() && !texture->CreateUAVDescriptor()))
     return nullptr;
   return texture;
 }
@@ -81,21 +84,25 @@ std::unique_ptr<DX12Texture> DX12Texture::CreateAdopted(ID3D12Resource* resource
       .samples = desc.SampleDesc.Count,
       .format = D3DCommon::GetAbstractFormatForDXGIFormat(desc.Format),
   };
-  if (desc.Dimension != D3D12_RESOURCE_DIMENSION_TEXTURE2D || config.format == AbstractTextureFormat::Undefined)
+  if (desc.Dimension != D3D12_RESOURCE_DIMENSION_TEXTURE2D ||
+      config.format == AbstractTextureFormat::Undefined)
   {
     Common::ShowWarning(LogType::Video, "Unknown format for adopted texture");
     return nullptr;
   }
-  if (desc.Flags & (D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET | D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL))
+  if (desc.Flags &
+      (D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET | D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL))
     config.flags |= AbstractTextureFlag_RenderTarget;
   if (desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)
     config.flags |= AbstractTextureFlag_ComputeImage;
 
-  auto texture = std::make_unique<DX12Texture>(config, ComPtr(resource), D3D12_RESOURCE_STATE_COMMON);
+  auto texture =
+      std::make_unique<DX12Texture>(config, ComPtr(resource), D3D12_RESOURCE_STATE_COMMON);
   return texture->CreateSRVDescriptor() ? std::move(texture) : nullptr;
 }
 
-DX12Texture::DX12Texture(const TextureConfig& config, ComPtr<ID3D12Resource> resource, D3D12_RESOURCE_STATES state)
+DX12Texture::DX12Texture(const TextureConfig& config, ComPtr<ID3D12Resource> resource,
+                         D3D12_RESOURCE_STATES state)
     : AbstractTexture(config), m_resource(std::move(resource)), m_resource_state(state)
 {
 }
@@ -158,7 +165,8 @@ bool DX12Texture::CreateUAVDescriptor()
       .ViewDimension = D3D_UAV_DIMENSION_TEXTURE2DARRAY,
       .ArraySize = GetLayers(),
   };
-  g_dx_context->GetDevice()->CreateUnorderedAccessView(GetResource(), &desc, m_uav_descriptor.Get());
+  g_dx_context->GetDevice()->CreateUnorderedAccessView(GetResource(), &desc,
+                                                       m_uav_descriptor.Get());
   return true;
 }
 

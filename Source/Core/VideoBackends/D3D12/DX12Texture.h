@@ -27,15 +27,19 @@ public:
   /// Round a resource that the platform has made, and that is in the common state.
   static std::unique_ptr<DX12Texture> CreateAdopted(ID3D12Resource* resource);
 
-  DX12Texture(const TextureConfig& config, ComPtr<ID3D12Resource> resource, D3D12_RESOURCE_STATES state);
+  DX12Texture(const TextureConfig& config, ComPtr<ID3D12Resource> resource,
+              D3D12_RESOURCE_STATES state);
   ~DX12Texture() override;
 
   void CopyRectangleFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& src_rect,
-                                u32 src_layer, u32 src_level, const Common::Rectangle<int>& dst_rect,
-                                u32 dst_layer, u32 dst_level) override;
+                                u32 src_layer, u32 src_level,
+                                const Common::Rectangle<int>& dst_rect, u32 dst_layer,
+                                u32 dst_level) override;
   /// Always the whole level.
-  void ResolveFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& rect, u32 layer, u32 level) override;
-  void Load(u32 level, u32 width, u32 height, u32 row_length, const u8* data, std::size_t data_size, u32 layer) override;
+  void ResolveFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& rect, u32 layer,
+                          u32 level) override;
+  void Load(u32 level, u32 width, u32 height, u32 row_length, const u8* data, std::size_t data_size,
+            u32 layer) override;
   void FinishRendering() override;
 
   ID3D12Resource* GetResource() const { return m_resource.Get(); }

@@ -2,6 +2,7 @@
 #include <optional>
 #include <span>
 
+#include "Common/Align.h"
 #include "VideoBackends/D3D12/Buffers.h"
 #include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
@@ -22,7 +23,10 @@ struct Rows
   u32 source_stride;
   u32 count;
 
-  u32 GetPitch() const { return AlignUp(source_stride, D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT); }
+  u32 GetPitch() const
+  {
+    return Common::AlignUp(source_stride, D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT);
+  }
   u32 GetSize() const { return GetPitch() * count; }
 
   void WriteTo(u8* out) const
@@ -47,8 +51,9 @@ struct Upload
 std::optional<Upload> UploadThroughRing(const Rows& rows)
 {
   D3D12StreamBuffer& ring = g_dx_context->GetTextureUploadBuffer();
-  if (!ring.ReserveOrSubmit(rows.GetSize(), D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT,
-                            "Executing command list while waiting for space in texture upload buffer"))
+  if (!ring.ReserveOrSubmit(
+          rows.GetSize(), D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT,
+          "Executing command list while waiting for space in texture upload buffer"))
   {
     Common::ShowWarning(LogType::Video, "Failed to allocate texture upload buffer");
     return std::nullopt;
@@ -72,7 +77,8 @@ std::optional<Upload> UploadThroughOwnBuffer(const Rows& rows)
   hr = MapBuffer(buffer.Get(), EMPTY_RANGE, pointer);
   if (FAILED(hr))
   {
-    Common::ShowWarning(LogType::Video, "Failed to map temporary texture upload buffer: {}", DeviceResultFormatter::format(hr));
+    Common::ShowWarning(LogType::Video, "Failed to map temporary texture upload buffer: {}",
+                        DeviceResultFormatter::format(hr));
     return std::nullopt;
   }
 
@@ -87,45 +93,65 @@ std::optional<Upload> UploadThroughOwnBuffer(const Rows& rows)
 void CopyRegion(const D3D12_TEXTURE_COPY_LOCATION& src, const Common::Rectangle<int>& src_rect,
                 const D3D12_TEXTURE_COPY_LOCATION& dst, const Common::Rectangle<int>& dst_rect)
 {
-  const D3D_BOX box{.left = u32(src_rect.left), .top = u32(src_rect.top), .right = u32(src_rect.right), .bottom = u32(src_rect.bottom), .back = 1};
-  g_dx_context->GetCommandList()->CopyTextureRegion(&dst, dst_rect.left, dst_rect.top, 0, &src, &box);
+  const D3D_BOX box{.left = u32(src_rect.left),
+                    .top = u32(src_rect.top),
+                    .right = u32(src_rect.right),
+                    .bottom = u32(src_rect.bottom),
+                    .back = 1};
+  g_dx_context->GetCommandList()->CopyTextureRegion(&dst, dst_rect.left, dst_rect.top, 0, &src,
+                                                    &box);
 }
 
 D3D12_TEXTURE_COPY_LOCATION DX12Texture::GetCopyLocation(u32 layer, u32 level) const
 {
-  return {.Resource = GetResource(), .Type = D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX, .SubresourceIndex = GetSubresource(layer, level)};
+  return {.Resource = GetResource(),
+          .Type = D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX,
+          .SubresourceIndex = GetSubresource(layer, level)};
 }
 
-void DX12Texture::CopyRectangleFromTexture(const AbstractTexture* src, const Common::Rectangle<int>& src_rect,
-                                           u32 src_layer, u32 src_level, const Common::Rectangle<int>& dst_rect,
+void DX12Texture::CopyRectangleFromTexture(const AbstractTexture* src,
+                                           const Common::Rectangle<int>& src_rect, u32 src_layer,
+                                           u32 src_level, const Common::Rectangle<int>& dst_rect,
                                            u32 dst_layer, u32 dst_level)
 {
-  ASSERT(LogType::Video, static_cast<u32>(src_rect.right) <= src->GetWidth() && static_cast<u32>(src_rect.bottom) <= src->GetHeight() && src_layer <= src->GetLayers() && src_level <= src->GetLevels() && static_cast<u32>(dst_rect.right) <= GetWidth() && static_cast<u32>(dst_rect.bottom) <= GetHeight() && dst_layer <= GetLayers() && dst_level <= GetLevels() && src_rect.GetWidth() == dst_rect.GetWidth() && src_rect.GetHeight() == dst_rect.GetHeight());
+  ASSERT(LogType::Video, static_cast<u32>(src_rect.right) <= src->GetWidth() &&
+                             static_cast<u32>(src_rect.bottom) <= src->GetHeight() &&
+                             src_layer <= src->GetLayers() && src_level <= src->GetLevels() &&
+                             static_cast<u32>(dst_rect.right) <= GetWidth() &&
+                             static_cast<u32>(dst_rect.bottom) <= GetHeight() &&
+                             dst_layer <= GetLayers() && dst_level <= GetLevels() &&
+                             src_rect.GetWidth() == dst_rect.GetWidth() &&
+                             src_rect.GetHeight() == dst_rect.GetHeight());
 
   const auto& source = *static_cast<const DX12Texture*>(src);
   const ScopedState reading(source, D3D12_RESOURCE_STATE_COPY_SOURCE);
   TransitionToState(D3D12_RESOURCE_STATE_COPY_DEST);
-  CopyRegion(source.GetCopyLocation(src_layer, src_level), src_rect, GetCopyLocation(dst_layer, dst_level), dst_rect);
+  CopyRegion(source.GetCopyLocation(src_layer, src_level), src_rect,
+             GetCopyLocation(dst_layer, dst_level), dst_rect);
 }
 
-void DX12Texture::ResolveFromTexture(const AbstractTexture* src, const Common::Rectangle<int>&, u32 layer, u32 level)
+void DX12Texture::ResolveFromTexture(const AbstractTexture* src, const Common::Rectangle<int>&,
+                                     u32 layer, u32 level)
 {
   const auto& source = *static_cast<const DX12Texture*>(src);
   const ScopedState reading(source, D3D12_RESOURCE_STATE_RESOLVE_SOURCE);
   TransitionToState(D3D12_RESOURCE_STATE_RESOLVE_DEST);
   g_dx_context->GetCommandList()->ResolveSubresource(
-      GetResource(), GetSubresource(layer, level), source.GetResource(), source.GetSubresource(layer, level),
+      GetResource(), GetSubresource(layer, level), source.GetResource(),
+      source.GetSubresource(layer, level),
       D3DCommon::GetRTVFormatForAbstractFormat(GetFormat(), false));
 }
 
-void DX12Texture::Load(u32 level, u32 width, u32 height, u32 row_length, const u8* data, std::size_t data_size, u32 layer)
+void DX12Texture::Load(u32 level, u32 width, u32 height, u32 row_length, const u8* data,
+                       std::size_t data_size, u32 layer)
 {
   const u32 block = GetBlockSizeForFormat(GetFormat());
-  width = AlignUp(width, block);
-  height = AlignUp(height, block);
+  width = Common::AlignUp(width, block);
+  height = Common::AlignUp(height, block);
 
   const Rows rows{{data, data_size}, GetStrideForFormat(GetFormat(), row_length), height / block};
-  const std::optional upload = rows.GetSize() < LARGE_UPLOAD_SIZE ? UploadThroughRing(rows) : UploadThroughOwnBuffer(rows);
+  const std::optional upload =
+      rows.GetSize() < LARGE_UPLOAD_SIZE ? UploadThroughRing(rows) : UploadThroughOwnBuffer(rows);
   if (!upload)
     return;
 

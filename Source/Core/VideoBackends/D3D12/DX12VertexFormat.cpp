@@ -18,7 +18,8 @@ DXGI_FORMAT VarToDXGIFormat(ComponentFormat type, int components, bool integer)
 }  // namespace
 
 DX12VertexFormat::DX12VertexFormat(const VertexDeclaration& declaration)
-    : NativeVertexFormat(declaration), m_attributes(D3DCommon::DescribeInputElements(declaration, VarToDXGIFormat))
+    : NativeVertexFormat(declaration),
+      m_attributes(D3DCommon::DescribeInputElements(declaration, VarToDXGIFormat))
 {
 }
 }  // namespace D3D12

@@ -32,15 +32,18 @@ bool DescriptorAllocator::Allocate(u32 num_handles, DescriptorHandle* first)
 
 bool SamplerAllocator::ByKeys::operator()(const SamplerStateSet& a, const SamplerStateSet& b) const
 {
-  return std::ranges::lexicographical_compare(a, b, {}, &SamplerState::GetKey, &SamplerState::GetKey);
+  return std::ranges::lexicographical_compare(a, b, {}, &SamplerState::GetKey,
+                                              &SamplerState::GetKey);
 }
 
 bool SamplerAllocator::Create(ID3D12Device* device)
 {
-  return DescriptorAllocator::Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER, NUM_VISIBLE_SAMPLERS);
+  return DescriptorAllocator::Create(device, D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER,
+                                     NUM_VISIBLE_SAMPLERS);
 }
 
-bool SamplerAllocator::GetGroupHandle(const SamplerStateSet& set, D3D12_GPU_DESCRIPTOR_HANDLE* handle)
+bool SamplerAllocator::GetGroupHandle(const SamplerStateSet& set,
+                                      D3D12_GPU_DESCRIPTOR_HANDLE* handle)
 {
   if (const auto known = m_sampler_groups.find(set); known != m_sampler_groups.end())
   {

@@ -23,20 +23,31 @@ constexpr u32 NUM_UTILITY_TEXTURES = 8;
 
 constexpr D3D12_ROOT_PARAMETER ConstantBuffer(D3D12_SHADER_VISIBILITY stage, u32 number)
 {
-  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_CBV, .ShaderRegister = number, .ShaderVisibility = stage};
+  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_CBV,
+          .ShaderRegister = number,
+          .ShaderVisibility = stage};
 }
 
 constexpr D3D12_ROOT_PARAMETER Constant(D3D12_SHADER_VISIBILITY stage, u32 number)
 {
-  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS, .ShaderRegister = number, .Count = 1, .ShaderVisibility = stage};
+  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS,
+          .ShaderRegister = number,
+          .Count = 1,
+          .ShaderVisibility = stage};
 }
 
-constexpr D3D12_ROOT_PARAMETER Table(D3D12_SHADER_VISIBILITY stage, D3D12_DESCRIPTOR_RANGE_TYPE type, u32 first, u32 count)
+constexpr D3D12_ROOT_PARAMETER Table(D3D12_SHADER_VISIBILITY stage,
+                                     D3D12_DESCRIPTOR_RANGE_TYPE type, u32 first, u32 count)
 {
-  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE, .RangeType = type, .ShaderRegister = first, .Count = count, .ShaderVisibility = stage};
+  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE,
+          .RangeType = type,
+          .ShaderRegister = first,
+          .Count = count,
+          .ShaderVisibility = stage};
 }
 
-std::shared_ptr<RootSignature> BuildRootSignature(const std::vector<D3D12_ROOT_PARAMETER>& parameters)
+std::shared_ptr<RootSignature> BuildRootSignature(
+    const std::vector<D3D12_ROOT_PARAMETER>& parameters)
 {
   const D3D12_ROOT_SIGNATURE_DESC desc{
       .NumParameters = u32(parameters.size()),

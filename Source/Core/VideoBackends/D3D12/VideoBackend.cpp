@@ -72,8 +72,10 @@ void VideoBackend::FillBackendInfo()
   info.adapters = D3DCommon::GetAdapterNames();
   info.aa_modes = DX12Context::GetAAModes(g_video_settings.adapter);
 
-  const auto has = [](DXGI_FORMAT format) { return g_dx_context && g_dx_context->SupportsTextureFormat(format); };
-  info.supports_s3tc = has(DXGI_FORMAT_BC1_UNORM) && has(DXGI_FORMAT_BC2_UNORM) && has(DXGI_FORMAT_BC3_UNORM);
+  const auto has = [](DXGI_FORMAT format)
+  { return g_dx_context && g_dx_context->SupportsTextureFormat(format); };
+  info.supports_s3tc =
+      has(DXGI_FORMAT_BC1_UNORM) && has(DXGI_FORMAT_BC2_UNORM) && has(DXGI_FORMAT_BC3_UNORM);
   info.supports_bptc = has(DXGI_FORMAT_BC7_UNORM);
 }
 
@@ -97,8 +99,10 @@ bool VideoBackend::Initialize(const WindowSystemInfo& window)
       return AbandonContext("Failed to create D3D swap chain");
   }
 
-  return InitializeSharedHardware(std::make_unique<D3D12Gfx>(std::move(swap_chain), window.render_surface_scale),
-      std::make_unique<D3D12VertexManager>(), std::make_unique<D3D12PerfQuery>(), std::make_unique<D3D12BoundingBox>());
+  return InitializeSharedHardware(
+      std::make_unique<D3D12Gfx>(std::move(swap_chain), window.render_surface_scale),
+      std::make_unique<D3D12VertexManager>(), std::make_unique<D3D12PerfQuery>(),
+      std::make_unique<D3D12BoundingBox>());
 }
 
 void VideoBackend::Shutdown()

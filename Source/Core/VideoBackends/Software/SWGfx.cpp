@@ -4,20 +4,18 @@
 #include <bit>
 
 #include "Common/GL/GLInterfaceContext.h"
-#include "VideoBackends/Software/SWOGLWindow.h"
-#include "VideoCommon/Present/Presenter.h"
 #include "VideoBackends/Software/CopyRegion.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoBackends/Software/Rasterizer.h"
+#include "VideoBackends/Software/SWOGLWindow.h"
 #include "VideoBackends/Software/SWTexture.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
+#include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Registers/BPMemory.h"
 
 namespace SW
 {
-SWGfx::SWGfx(std::unique_ptr<SWOGLWindow> window) : m_window(std::move(window))
-{
-}
+SWGfx::SWGfx(std::unique_ptr<SWOGLWindow> window) : m_window(std::move(window)) {}
 
 SWGfx::~SWGfx() = default;
 

@@ -78,8 +78,9 @@ bool VideoBackend::Initialize(const WindowSystemInfo& window_system)
 
   ResetEFB();
   Rasterizer::Init();
-  return InitSharedVideo(std::make_unique<SWGfx>(std::move(window)), std::make_unique<SWVertexLoader>(),
-                         std::make_unique<PerfQuery>(), std::make_unique<SWBoundingBox>(),
-                         std::make_unique<SWEfbInterface>(), std::make_unique<TextureCache>());
+  return InitSharedVideo(std::make_unique<SWGfx>(std::move(window)),
+                         std::make_unique<SWVertexLoader>(), std::make_unique<PerfQuery>(),
+                         std::make_unique<SWBoundingBox>(), std::make_unique<SWEfbInterface>(),
+                         std::make_unique<TextureCache>());
 }
 }  // namespace SW

@@ -73,8 +73,10 @@ bool DescriptorLayouts::CreateDescriptorSetLayouts(bool vertex_shader_expands)
   return create(DrawUniforms, {{1, UNIFORMS, FRAGMENT},
                                {2, UNIFORMS, VERTEX | FRAGMENT},
                                {geometry_blocks, UNIFORMS, geometry_block_readers}}) &&
-         // The emulated GPU's eight units, and eight for graphics mods, which sample in both stages. One write fills all, so all have the same.
-         create(DrawSamplers, {{8, SAMPLER, VERTEX | FRAGMENT, true}, {8, SAMPLER, VERTEX | FRAGMENT}}) &&
+         // The emulated GPU's eight units, and eight for graphics mods, which sample in both
+         // stages. One write fills all, so all have the same.
+         create(DrawSamplers,
+                {{8, SAMPLER, VERTEX | FRAGMENT, true}, {8, SAMPLER, VERTEX | FRAGMENT}}) &&
          create(DrawStorage,
                 {{1, STORAGE, FRAGMENT}, {m_has_vertex_storage_binding, STORAGE, VERTEX}}) &&
          create(UtilityUniforms, {{1, UNIFORMS, VERTEX | GEOMETRY | FRAGMENT}}) &&

@@ -85,7 +85,8 @@ void TransformSSE2(ClipVertex* out, const u8* vertex, u32 stride, u32 count)
   }
 }
 
-// Horizontal additions pay off only where each vertex has a matrix that would have to be transposed.
+// Horizontal additions pay off only where each vertex has a matrix that would have to be
+// transposed.
 [[gnu::target("sse3")]] void TransformSSE3(ClipVertex* out, const u8* vertex, u32 stride, u32 count)
 {
   const Matrix projection = LoadProjectionColumns();
@@ -112,8 +113,10 @@ void TransformSSE2(ClipVertex* out, const u8* vertex, u32 stride, u32 count)
 struct MatrixPair
 {
   [[gnu::target("avx")]] MatrixPair(const Matrix& first, const Matrix& second)
-      : x(_mm256_setr_m128(first.x, second.x)), y(_mm256_setr_m128(first.y, second.y)),
-        z(_mm256_setr_m128(first.z, second.z)), w(_mm256_setr_m128(first.w, second.w))
+      : x(_mm256_setr_m128(first.x, second.x)),
+        y(_mm256_setr_m128(first.y, second.y)),
+        z(_mm256_setr_m128(first.z, second.z)),
+        w(_mm256_setr_m128(first.w, second.w))
   {
   }
 
@@ -142,8 +145,9 @@ template <MultiplyAddFunction multiply_add>
 }
 
 template <bool has_z, bool per_vertex, MultiplyAddFunction multiply_add>
-[[gnu::target("avx"), gnu::always_inline]] inline void
-TransformPairs(ClipVertex* out, const u8* first, u32 stride, u32 count)
+[[gnu::target("avx"), gnu::always_inline]] inline void TransformPairs(ClipVertex* out,
+                                                                      const u8* first, u32 stride,
+                                                                      u32 count)
 {
   const Matrix projection_columns = LoadProjectionColumns();
   const Matrix shared_columns = LoadSharedColumns();

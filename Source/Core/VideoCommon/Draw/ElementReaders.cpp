@@ -153,7 +153,8 @@ struct ReaderTable
     [&]<u32... i>(std::integer_sequence<u32, i...>)
     {
       readers = {pick.template operator()<AttributeMode(i / columns + 1), i % columns>()...};
-    }(std::make_integer_sequence<u32, 3 * columns>());
+    }
+    (std::make_integer_sequence<u32, 3 * columns>());
   }
 
   ElementReader Get(AttributeMode mode, u32 column) const
@@ -173,7 +174,7 @@ constexpr ReaderTable<32> NormalReaderTable(
     {
       constexpr bool three_vectors = column & 8;
       constexpr bool separate = column & 16 && three_vectors && mode != AttributeMode::Direct;
-      return ReadNormals<mode, Component<column % 8>, three_vectors ? 3 : 1, separate>;
+      return ReadNormals < mode, Component<column % 8>, three_vectors ? 3 : 1, separate > ;
     });
 
 constexpr ReaderTable<6> ColorReaderTable(
@@ -183,7 +184,7 @@ constexpr ReaderTable<6> ColorReaderTable(
       constexpr auto format = VertexColorFormat(column);
       constexpr bool unpadded =
           format == VertexColorFormat::RGB888x && mode != AttributeMode::Direct;
-      return ReadColor<mode, unpadded ? VertexColorFormat::RGB888 : format>;
+      return ReadColor < mode, unpadded ? VertexColorFormat::RGB888 : format > ;
     });
 
 constexpr ReaderTable<16> TexCoordReaderTable(

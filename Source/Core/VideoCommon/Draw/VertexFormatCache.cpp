@@ -99,8 +99,8 @@ NativeVertexFormat* GetUberVertexFormat(const VertexDeclaration& declaration)
 {
   // What the vertex lacks is read from its first bytes, and not used.
   VertexDeclaration uber = declaration;
-  const auto complete = [](AttributeLayout& attribute, ComponentFormat type, s32 components,
-                           bool integer = false)
+  const auto complete =
+      [](AttributeLayout& attribute, ComponentFormat type, s32 components, bool integer = false)
   {
     if (!attribute.enable)
       attribute = {.type = type, .components = components, .enable = true, .integer = integer};

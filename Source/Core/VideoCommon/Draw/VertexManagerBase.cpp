@@ -14,10 +14,10 @@
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Pipelines/CustomShaderCache.h"
 #include "VideoCommon/Present/PresentInfo.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
-#include "VideoCommon/Pipelines/CustomShaderCache.h"
 
 std::unique_ptr<VertexManagerBase> g_vertex_manager;
 

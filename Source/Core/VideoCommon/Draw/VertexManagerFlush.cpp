@@ -16,20 +16,20 @@
 #include "VideoCommon/Draw/VertexShaderManager.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
+#include "VideoCommon/Gfx/AbstractPipeline.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 #include "VideoCommon/Overlay/Statistics.h"
+#include "VideoCommon/Pipelines/CustomShaderCache.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
-#include "VideoCommon/Pipelines/CustomShaderCache.h"
-#include "VideoCommon/Gfx/AbstractPipeline.h"
-#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -97,8 +97,8 @@ DrawTextures LoadTextures(std::bitset<8> units)
       textures.named_units.push_back(unit);
     }
     const float scale = float(entry->texture->GetWidth()) / float(entry->native_width);
-    textures.samplers[unit] = TextureCacheBase::DeriveSamplerState(unit, scale, entry->custom_texture,
-                                                          entry->arbitrary_mipmaps);
+    textures.samplers[unit] = TextureCacheBase::DeriveSamplerState(
+        unit, scale, entry->custom_texture, entry->arbitrary_mipmaps);
   }
   return textures;
 }

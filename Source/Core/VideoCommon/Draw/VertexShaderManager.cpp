@@ -11,13 +11,13 @@
 #include "VideoCommon/Draw/XFStateTracker.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/CPMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
 #include "VideoCommon/VideoSettings.h"
-#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -143,7 +143,8 @@ void VertexShaderManager::Init()
   m_had_projection_actions = false;
 }
 
-void VertexShaderManager::PrepareConstants(std::span<const std::string> texture_names, XFStateTracker& tracker)
+void VertexShaderManager::PrepareConstants(std::span<const std::string> texture_names,
+                                           XFStateTracker& tracker)
 {
   PrepareMissingColor();
   PrepareMatrixMemory(tracker);
@@ -254,11 +255,13 @@ void VertexShaderManager::PrepareViewport(XFStateTracker& tracker)
   g_video_statistics.AddScissorRect();
 }
 
-void VertexShaderManager::PrepareProjection(std::span<const std::string> texture_names, XFStateTracker& tracker)
+void VertexShaderManager::PrepareProjection(std::span<const std::string> texture_names,
+                                            XFStateTracker& tracker)
 {
   // Which actions apply differs from draw to draw, and what the last ones did must be undone.
   const std::vector<GraphicsModAction*> actions = CollectProjectionActions(texture_names);
-  const bool is_modded = std::exchange(m_had_projection_actions, !actions.empty()) || !actions.empty();
+  const bool is_modded =
+      std::exchange(m_had_projection_actions, !actions.empty()) || !actions.empty();
   const bool camera_changed = FreeLookRig::GetInstance().GetController().HasChanged();
   if (!std::exchange(tracker.projection_changed, false) && !camera_changed && !is_modded)
     return;

@@ -8,14 +8,14 @@
 #include "Common/SaturatingCast.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 #include "VideoCommon/Registers/BPMemory.h"
+#include "VideoCommon/Resources/MaterialResource.h"
 #include "VideoCommon/Textures/EFBCopy.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureGeometry.h"
 #include "VideoCommon/VideoSettings.h"
-#include "VideoCommon/Resources/MaterialResource.h"
-#include "VideoCommon/Gfx/VideoBackendInfo.h"
-#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 
 namespace
 {
@@ -36,7 +36,8 @@ void SetDestination(EFBCopy& copy, u32 address)
   copy.native_height =
       Common::SaturatingCast<u16>(float(shrink(copy.source.GetHeight())) * copy.y_scale);
 
-  const u32 scale = g_active_video_settings.efb_scaled_copy ? g_framebuffer_manager->GetEFBScale() : 1;
+  const u32 scale =
+      g_active_video_settings.efb_scaled_copy ? g_framebuffer_manager->GetEFBScale() : 1;
   copy.scaled_width = copy.native_width * scale;
   copy.scaled_height = copy.native_height * scale;
 
@@ -102,7 +103,8 @@ GraphicsModManager::Actions FindModActions(const EFBCopy& copy)
 {
   if (!g_active_video_settings.graphics_mods_enabled)
     return {};
-  const auto key = FramebufferKey::OfCopy(copy.native_width, copy.native_height, copy.texture_format);
+  const auto key =
+      FramebufferKey::OfCopy(copy.native_width, copy.native_height, copy.texture_format);
   return copy.texture_format == TextureFormat::XFB ? g_graphics_mod_manager->GetXFBActions(key)
                                                    : g_graphics_mod_manager->GetEFBActions(key);
 }

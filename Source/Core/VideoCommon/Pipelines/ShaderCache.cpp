@@ -27,9 +27,9 @@ constexpr u32 PRIORITY_SEEN_IN_AN_EARLIER_RUN = 300;
 std::unique_ptr<AbstractShader> CompileGeometryShader(APIType api, HostShaderFlags host,
                                                       const geometry_shader_uid_data& uid)
 {
-  return g_gfx->CreateShaderFromSource(ShaderStage::Geometry,
-                                       GenerateGeometryShaderCode(api, host, uid).GetBuffer(),
-                                       nullptr, fmt::format("Geometry shader: {}", FormatGeometryShaderUid(uid)));
+  return g_gfx->CreateShaderFromSource(
+      ShaderStage::Geometry, GenerateGeometryShaderCode(api, host, uid).GetBuffer(), nullptr,
+      fmt::format("Geometry shader: {}", FormatGeometryShaderUid(uid)));
 }
 
 /// The states that are worth compiling an uber shader with in advance.

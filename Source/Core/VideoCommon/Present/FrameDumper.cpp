@@ -141,8 +141,9 @@ void FrameDumper::WorkerLoop()
   Common::NameCurrentThread("FrameDumping");
   if (!GraphicsSettings::DumpFramesAsImages.Get())
   {
-    LogWarning(LogType::Video, "FrameDump: Pelorin was not compiled with FFmpeg, using fallback "
-                               "option. Frames will be saved as PNG images instead.");
+    LogWarning(LogType::Video,
+               "FrameDump: Pelorin was not compiled with FFmpeg, using fallback "
+               "option. Frames will be saved as PNG images instead.");
   }
 
   bool sequence_started = false;
@@ -185,9 +186,9 @@ bool FrameDumper::BeginImageSequence()
   const std::string first_image = GetImageFileName();
   if (MainSettings::DumpFramesSilent.Get() || !FileUtil::Exists(first_image))
     return true;
-  return Common::ShowFormattedAlert(true, Common::AlertStyle::Question, LogType::Video, __FILE__,
-                                    __LINE__, "Frame dump image(s) '{0}' already exists. Overwrite?",
-                                    fmt::make_format_args(first_image));
+  return Common::ShowFormattedAlert(
+      true, Common::AlertStyle::Question, LogType::Video, __FILE__, __LINE__,
+      "Frame dump image(s) '{0}' already exists. Overwrite?", fmt::make_format_args(first_image));
 }
 
 std::string FrameDumper::GetImageFileName() const

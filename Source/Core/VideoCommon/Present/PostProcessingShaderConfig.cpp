@@ -17,7 +17,7 @@ using Option = PostProcessingOption;
 constexpr struct
 {
   std::string_view key;
-  std::string Option::* text;
+  std::string Option::*text;
 } TEXT_KEYS[] = {
     {"GUIName", &Option::m_gui_name},
     {"OptionName", &Option::m_option_name},
@@ -27,8 +27,8 @@ constexpr struct
 constexpr struct
 {
   std::string_view key;
-  std::vector<float> Option::* floats;
-  std::vector<s32> Option::* integers;
+  std::vector<float> Option::*floats;
+  std::vector<s32> Option::*integers;
 } VALUE_KEYS[] = {
     {"MinValue", &Option::m_float_min, &Option::m_integer_min},
     {"MaxValue", &Option::m_float_max, &Option::m_integer_max},
@@ -51,12 +51,12 @@ std::string GetStereoSubfolder()
 {
   switch (g_active_video_settings.stereo_mode)
   {
-  case StereoMode::Anaglyph:
-    return "Anaglyph/";
-  case StereoMode::Passive:
-    return "Passive/";
-  default:
-    return "";
+    case StereoMode::Anaglyph:
+      return "Anaglyph/";
+    case StereoMode::Passive:
+      return "Passive/";
+    default:
+      return "";
   }
 }
 
@@ -112,17 +112,17 @@ void ReadOptionLine(std::string_view line, Option& option)
       continue;
     switch (option.m_kind)
     {
-    case Option::Kind::Bool:
-      Common::ParseText(value, &option.m_bool_state);
-      break;
-    case Option::Kind::Float:
-      ParseFloatList(value, &(option.*row.floats));
-      CutToSlot(option.*row.floats);
-      break;
-    case Option::Kind::Integer:
-      ParseIntList(value, &(option.*row.integers));
-      CutToSlot(option.*row.integers);
-      break;
+      case Option::Kind::Bool:
+        Common::ParseText(value, &option.m_bool_state);
+        break;
+      case Option::Kind::Float:
+        ParseFloatList(value, &(option.*row.floats));
+        CutToSlot(option.*row.floats);
+        break;
+      case Option::Kind::Integer:
+        ParseIntList(value, &(option.*row.integers));
+        CutToSlot(option.*row.integers);
+        break;
     }
   }
 }
@@ -218,15 +218,15 @@ void PostProcessingShaderConfig::ApplySavedOptions()
       continue;
     switch (option.m_kind)
     {
-    case Option::Kind::Bool:
-      Common::ParseText(value, &option.m_bool_state);
-      break;
-    case Option::Kind::Float:
-      ApplySavedList(value, option.m_float_values);
-      break;
-    case Option::Kind::Integer:
-      ApplySavedList(value, option.m_integer_values);
-      break;
+      case Option::Kind::Bool:
+        Common::ParseText(value, &option.m_bool_state);
+        break;
+      case Option::Kind::Float:
+        ApplySavedList(value, option.m_float_values);
+        break;
+      case Option::Kind::Integer:
+        ApplySavedList(value, option.m_integer_values);
+        break;
     }
   }
 }

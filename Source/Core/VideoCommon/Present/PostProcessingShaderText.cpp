@@ -91,15 +91,15 @@ std::string DeclareOptions(const PostProcessingOptions& options)
   {
     switch (option.m_kind)
     {
-    case PostProcessingOption::Kind::Bool:
-      declare("int", 1, name);
-      break;
-    case PostProcessingOption::Kind::Float:
-      declare("float", option.m_float_values.size(), name);
-      break;
-    case PostProcessingOption::Kind::Integer:
-      declare("int", option.m_integer_values.size(), name);
-      break;
+      case PostProcessingOption::Kind::Bool:
+        declare("int", 1, name);
+        break;
+      case PostProcessingOption::Kind::Float:
+        declare("float", option.m_float_values.size(), name);
+        break;
+      case PostProcessingOption::Kind::Integer:
+        declare("int", option.m_integer_values.size(), name);
+        break;
     }
   }
   return text;

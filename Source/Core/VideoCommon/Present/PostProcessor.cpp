@@ -117,9 +117,9 @@ bool PostProcessor::BuildVertexShaders()
   // The two stages of a pass must declare the very same block.
   const auto compile = [](const PostProcessingOptions& options, std::string_view name)
   {
-    return g_gfx->CreateShaderFromSource(
-        ShaderStage::Vertex, MakeUniformBlock(options) + MakePostProcessingVertexBody(), nullptr,
-        name);
+    return g_gfx->CreateShaderFromSource(ShaderStage::Vertex,
+                                         MakeUniformBlock(options) + MakePostProcessingVertexBody(),
+                                         nullptr, name);
   };
   m_prepass.vertex_shader = compile({}, "Default post-processing vertex shader");
   m_user_pass.vertex_shader = compile(m_shader_config.m_options, "Post-processing vertex shader");
@@ -288,17 +288,17 @@ void PostProcessor::FillUniformBuffer(const Source& source, const Rect& target, 
     offset += OPTION_SLOT_SIZE;
     switch (it.second.m_kind)
     {
-    case PostProcessingOption::Kind::Bool:
-      FillSlot<s32>(slot, {it.second.m_bool_state});
-      break;
-    case PostProcessingOption::Kind::Float:
-      ASSERT(LogType::Video, it.second.m_float_values.size() <= 4);
-      FillSlot(slot, it.second.m_float_values);
-      break;
-    case PostProcessingOption::Kind::Integer:
-      ASSERT(LogType::Video, it.second.m_integer_values.size() <= 4);
-      FillSlot(slot, it.second.m_integer_values);
-      break;
+      case PostProcessingOption::Kind::Bool:
+        FillSlot<s32>(slot, {it.second.m_bool_state});
+        break;
+      case PostProcessingOption::Kind::Float:
+        ASSERT(LogType::Video, it.second.m_float_values.size() <= 4);
+        FillSlot(slot, it.second.m_float_values);
+        break;
+      case PostProcessingOption::Kind::Integer:
+        ASSERT(LogType::Video, it.second.m_integer_values.size() <= 4);
+        FillSlot(slot, it.second.m_integer_values);
+        break;
     }
     it.second.m_dirty = false;
   }

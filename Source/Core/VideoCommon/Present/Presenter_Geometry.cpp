@@ -67,15 +67,15 @@ float GetExpectedAspect(AspectMode mode)
 {
   switch (mode)
   {
-  case AspectMode::ForceWide:
-    return WIDE_ASPECT;
-  case AspectMode::ForceStandard:
-    return STANDARD_ASPECT;
-  case AspectMode::CustomRelative:
-  case AspectMode::CustomAbsolute:
-    return GetCustomAspect();
-  default:
-    return g_widescreen->IsGameWidescreen() ? WIDE_ASPECT : STANDARD_ASPECT;
+    case AspectMode::ForceWide:
+      return WIDE_ASPECT;
+    case AspectMode::ForceStandard:
+      return STANDARD_ASPECT;
+    case AspectMode::CustomRelative:
+    case AspectMode::CustomAbsolute:
+      return GetCustomAspect();
+    default:
+      return g_widescreen->IsGameWidescreen() ? WIDE_ASPECT : STANDARD_ASPECT;
   }
 }
 
@@ -120,26 +120,26 @@ float Presenter::ComputeDisplayAspect(bool allow_stretch) const
 
   switch (GetAspectMode(allow_stretch))
   {
-  case AspectMode::Auto:
-    aspect *= GetGameFactor();
-    break;
-  case AspectMode::ForceWide:
-    aspect *= WIDESCREEN_FACTOR;
-    break;
-  case AspectMode::ForceStandard:
-    break;
-  case AspectMode::Stretch:
-    aspect = float(m_surface_width) / float(m_surface_height);
-    break;
-  case AspectMode::CustomRelative:
-    aspect *= GetCustomAspect() / STANDARD_ASPECT;
-    break;
-  case AspectMode::CustomAbsolute:
-    aspect = GetCustomAspect();
-    break;
-  case AspectMode::XFBSize:
-    aspect = m_current_xfb ? float(m_xfb_width) / float(m_xfb_height) : 1.0f;
-    break;
+    case AspectMode::Auto:
+      aspect *= GetGameFactor();
+      break;
+    case AspectMode::ForceWide:
+      aspect *= WIDESCREEN_FACTOR;
+      break;
+    case AspectMode::ForceStandard:
+      break;
+    case AspectMode::Stretch:
+      aspect = float(m_surface_width) / float(m_surface_height);
+      break;
+    case AspectMode::CustomRelative:
+      aspect *= GetCustomAspect() / STANDARD_ASPECT;
+      break;
+    case AspectMode::CustomAbsolute:
+      aspect = GetCustomAspect();
+      break;
+    case AspectMode::XFBSize:
+      aspect = m_current_xfb ? float(m_xfb_width) / float(m_xfb_height) : 1.0f;
+      break;
   }
 
   if (settings.stereo_full_resolution_per_eye && settings.stereo_mode == StereoMode::SideBySide)

@@ -105,12 +105,12 @@ u32 DecodePaletteEntry(u16 entry, TLUTFormat palette_format)
   const u32 value = Common::SwapBytes(entry);
   switch (palette_format)
   {
-  case TLUTFormat::IA8:
-    return FromIA8(value);
-  case TLUTFormat::RGB565:
-    return FromRGB565(value);
-  case TLUTFormat::RGB5A3:
-    return FromRGB5A3(value);
+    case TLUTFormat::IA8:
+      return FromIA8(value);
+    case TLUTFormat::RGB565:
+      return FromRGB565(value);
+    case TLUTFormat::RGB5A3:
+      return FromRGB5A3(value);
   }
   return 0;
 }
@@ -125,30 +125,30 @@ void TexDecoder_DecodeTexel(u8* dst, Bytes src, s32 s, s32 t, s32 image_width, T
 
   switch (format)
   {
-  case TextureFormat::I4:
-    return Store(dst, FromI8(nibble() * 17));
-  case TextureFormat::I8:
-    return Store(dst, FromI8(byte()));
-  case TextureFormat::IA4:
-    return Store(dst, FromIA4(byte()));
-  case TextureFormat::IA8:
-    return Store(dst, FromIA8(halfword()));
-  case TextureFormat::RGB565:
-    return Store(dst, FromRGB565(halfword()));
-  case TextureFormat::RGB5A3:
-    return Store(dst, FromRGB5A3(halfword()));
-  case TextureFormat::RGBA8:
-    return Store(dst, DecodeRGBA8(src, at));
-  case TextureFormat::C4:
-    return Store(dst, LookUp(palette, palette_format, nibble()));
-  case TextureFormat::C8:
-    return Store(dst, LookUp(palette, palette_format, byte()));
-  case TextureFormat::C14X2:
-    return Store(dst, LookUp(palette, palette_format, halfword() & 0x3FFF));
-  case TextureFormat::CMPR:
-    return Store(dst, DecodeCMPR(src, at));
-  case TextureFormat::XFB:
-    return Store(dst, DecodeXFB(src, at));
+    case TextureFormat::I4:
+      return Store(dst, FromI8(nibble() * 17));
+    case TextureFormat::I8:
+      return Store(dst, FromI8(byte()));
+    case TextureFormat::IA4:
+      return Store(dst, FromIA4(byte()));
+    case TextureFormat::IA8:
+      return Store(dst, FromIA8(halfword()));
+    case TextureFormat::RGB565:
+      return Store(dst, FromRGB565(halfword()));
+    case TextureFormat::RGB5A3:
+      return Store(dst, FromRGB5A3(halfword()));
+    case TextureFormat::RGBA8:
+      return Store(dst, DecodeRGBA8(src, at));
+    case TextureFormat::C4:
+      return Store(dst, LookUp(palette, palette_format, nibble()));
+    case TextureFormat::C8:
+      return Store(dst, LookUp(palette, palette_format, byte()));
+    case TextureFormat::C14X2:
+      return Store(dst, LookUp(palette, palette_format, halfword() & 0x3FFF));
+    case TextureFormat::CMPR:
+      return Store(dst, DecodeCMPR(src, at));
+    case TextureFormat::XFB:
+      return Store(dst, DecodeXFB(src, at));
   }
 }
 

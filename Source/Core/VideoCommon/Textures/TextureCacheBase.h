@@ -27,7 +27,7 @@ namespace VideoCommon
 struct CustomTextureData;
 
 class MaterialResource;
-}
+}  // namespace VideoCommon
 struct EFBCopy;
 
 struct TextureConfigHash

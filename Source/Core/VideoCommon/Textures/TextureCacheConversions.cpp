@@ -84,8 +84,9 @@ TextureCacheBase::Entry TextureCacheBase::ReinterpretEntry(const TCacheEntry& co
       g_shader_cache->GetTextureReinterpretPipeline(copy.format, new_format);
   if (!pipeline)
   {
-    LogError(LogType::Video, "Failed to obtain texture reinterpreting pipeline from format {} to {}",
-             copy.format, new_format);
+    LogError(LogType::Video,
+             "Failed to obtain texture reinterpreting pipeline from format {} to {}", copy.format,
+             new_format);
     return nullptr;
   }
   const Entry entry = AllocateConversionOf(copy);

@@ -49,7 +49,8 @@ void TextureCacheBase::NameCopy(TCacheEntry& entry)
                                    key.height, u32(key.format));
 }
 
-void TextureCacheBase::DrawMaterial(TCacheEntry& copy, const VideoCommon::MaterialResource& material)
+void TextureCacheBase::DrawMaterial(TCacheEntry& copy,
+                                    const VideoCommon::MaterialResource& material)
 {
   if (const Entry scratch = AllocateEntry(copy.texture->GetConfig()))
     VideoCommon::DrawMaterialPasses(material, *copy.framebuffer, *scratch->texture);

@@ -31,7 +31,8 @@ constexpr std::array<float, 4> HIGHEST = {255, 65535, 127, 32767};
 
 constexpr std::array<float, 4> ONE_AS_SECOND = {1, 0, 0, 0};
 constexpr std::array<float, 4> ALL_65535 = {65535, 65535, 65535, 65535};
-constexpr std::array<u8, 16> SWAP_TWO_WORDS = {3, 2, 1, 0, 7, 6, 5, 4, 8, 9, 10, 11, 12, 13, 14, 15};
+constexpr std::array<u8, 16> SWAP_TWO_WORDS = {3, 2, 1,  0,  7,  6,  5,  4,
+                                               8, 9, 10, 11, 12, 13, 14, 15};
 
 /// What the callers hold across a transfer.
 constexpr HostRegisterSet PRESERVED =

@@ -6,4 +6,4 @@ namespace Jit64OpTable
 {
 /// The interpreter's fallback for what has no emitter of its own.
 Jit64::Emitter Jit64::*GetEmitter(const PowerPC::OpInfo& op);
-}
+}  // namespace Jit64OpTable

@@ -71,9 +71,9 @@ void Jit64::EmitCountLoopLines(X64Reg line_count)
   MOV(32, Reg(R9), Reg(EDX));
   MOV(32, Reg(R8), Imm32(ops[2].inst.word));
   MOV(64, Reg(RDX), Imm64(u64(ops[2].branch_target) << 32 | ops[2].address));
-  CallHostValue(TranslatesInstructions() ? AddTakenHitsTranslatedThunk
-                                         : AddTakenHitsUntranslatedThunk,
-                &m_system.GetPowerPC().GetBranchRecorder());
+  CallHostValue(
+      TranslatesInstructions() ? AddTakenHitsTranslatedThunk : AddTakenHitsUntranslatedThunk,
+      &m_system.GetPowerPC().GetBranchRecorder());
 }
 
 /// Calls the host from the first line on that may hold compiled code. Without a count it is one

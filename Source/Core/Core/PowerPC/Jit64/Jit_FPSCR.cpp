@@ -121,7 +121,8 @@ void Jit64::EmitClearFPSCRBit(Instruction inst)
 void Jit64::EmitSetFPSCRBit(Instruction inst)
 {
   const u32 mask = 0x80000000 >> inst.CRBD;
-  if (FallsBack(inst, m_options.jit_system_registers_off || inst.Rc || m_options.float_exceptions) ||
+  if (FallsBack(inst,
+                m_options.jit_system_registers_off || inst.Rc || m_options.float_exceptions) ||
       (mask & (FEX | VX)))
   {
     return;

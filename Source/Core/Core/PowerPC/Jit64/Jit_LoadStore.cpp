@@ -255,8 +255,7 @@ void Jit64::stXx(Instruction inst)
   FlushMemCheckRegs();
 
   const bool clobbers = StoreNeedsScratch(access.bits, !access.is_reversed);
-  RCOperand a =
-      updates ? gpr.ClaimReg(inst.RA, RCAccess::InOut) : gpr.Claim(inst.RA, RCAccess::In);
+  RCOperand a = updates ? gpr.ClaimReg(inst.RA, RCAccess::InOut) : gpr.Claim(inst.RA, RCAccess::In);
   RCOperand b = gpr.Claim(inst.RB, RCAccess::In);
   RCOperand s =
       clobbers ? gpr.Claim(inst.RS, RCAccess::In) : gpr.ClaimRegOrImm(inst.RS, RCAccess::In);

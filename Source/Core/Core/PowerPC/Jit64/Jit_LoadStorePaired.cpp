@@ -39,10 +39,9 @@ void Jit64::EmitPairedAccess(Instruction inst, RCHandle& value, Transfer emit_tr
   const bool updates = (m_compile.current_op->op_info->flags & OpFlags::WritesA) &&
                        (IsIndexed(inst) || inst.SIMM_12 != 0);
   const RCHostReg address = gpr.TakeScratch(RCX);
-  RCOperand a =
-      updates ? gpr.ClaimReg(inst.RA, RCAccess::InOut) : gpr.Claim(inst.RA, RCAccess::In);
-  RCOperand displacement = IsIndexed(inst) ? gpr.Claim(inst.RB, RCAccess::In)
-                                           : RCOperand::Constant32(u32(inst.SIMM_12));
+  RCOperand a = updates ? gpr.ClaimReg(inst.RA, RCAccess::InOut) : gpr.Claim(inst.RA, RCAccess::In);
+  RCOperand displacement =
+      IsIndexed(inst) ? gpr.Claim(inst.RB, RCAccess::In) : RCOperand::Constant32(u32(inst.SIMM_12));
   RealizeAll(a, displacement, value);
 
   MoveSum(32, address, a, displacement);

@@ -16,7 +16,8 @@ void WritePostProcessingUniformBlock(ShaderCode& out, std::string_view block_nam
   vec4 source_region;
 )",
             block_name);
-  for (const char* const scalar : {"int source_layer", "uint time", "int graphics_api", "uint efb_scale"})
+  for (const char* const scalar :
+       {"int source_layer", "uint time", "int graphics_api", "uint efb_scale"})
     out.Write("  {0};\n  {0}_pad1;\n  {0}_pad2;\n  {0}_pad3;\n", scalar);
   out.Write("{}}};\n", custom_members);
 }

@@ -52,7 +52,8 @@ private:
     if (name == GL_NUM_EXTENSIONS)
       *value = GLint(s_current->m_list.size());
     else
-      *value = name == GL_MAJOR_VERSION ? s_current->m_version / 100 : s_current->m_version / 10 % 10;
+      *value =
+          name == GL_MAJOR_VERSION ? s_current->m_version / 100 : s_current->m_version / 10 % 10;
   }
   static const char* GetString(GLenum) { return s_current->m_extensions.c_str(); }
   static const char* GetIndexedString(GLenum, GLuint i) { return s_current->m_list[i].c_str(); }
@@ -90,17 +91,20 @@ TEST(GLExtensions, LoadsTheNameThatTheContextHas)
       {OpenGL, 330, "", &glTexStorage2D, ""},
       {OpenGL, 330, "GL_A GL_ARB_texture_storage", &glTexStorage2D, "glTexStorage2D"},
       {OpenGL, 330, "GL_NV_copy_image", &glCopyImageSubData, "glCopyImageSubDataNV"},
-      {OpenGL, 330, "GL_NV_copy_image GL_ARB_copy_image", &glCopyImageSubData, "glCopyImageSubData"},
+      {OpenGL, 330, "GL_NV_copy_image GL_ARB_copy_image", &glCopyImageSubData,
+       "glCopyImageSubData"},
       {OpenGL, 400, "", &glMinSampleShading, "glMinSampleShadingARB"},
       {OpenGL, 300, "GL_APPLE_vertex_array_object", &glBindVertexArray, "glBindVertexArray"},
-      {OpenGL, 210, "GL_A  GL_APPLE_vertex_array_object ", &glBindVertexArray, "glBindVertexArrayAPPLE"},
+      {OpenGL, 210, "GL_A  GL_APPLE_vertex_array_object ", &glBindVertexArray,
+       "glBindVertexArrayAPPLE"},
       {OpenGLES, 300, "", &glTexStorage2D, "glTexStorage2D"},
       {OpenGLES, 300, "", &glDispatchCompute, ""},
       {OpenGLES, 310, "", &glDispatchCompute, "glDispatchCompute"},
       {OpenGLES, 320, "", &glLogicOp, ""},
       {OpenGLES, 310, "GL_KHR_debug", &glObjectLabel, "glObjectLabelKHR"},
       {OpenGLES, 320, "GL_KHR_debug", &glObjectLabel, "glObjectLabel"},
-      {OpenGLES, 310, "GL_EXT_texture_buffer GL_OES_texture_buffer", &glTexBuffer, "glTexBufferOES"},
+      {OpenGLES, 310, "GL_EXT_texture_buffer GL_OES_texture_buffer", &glTexBuffer,
+       "glTexBufferOES"},
   };
   for (const auto& c : cases)
   {
@@ -131,7 +135,8 @@ TEST(GLExtensions, ReadsRequirementsFromLeftToRight)
 
 TEST(GLExtensions, GoesOnAfterAMissingFunctionUnlessItIsAQuery)
 {
-  for (const auto& [missing, later] : {std::pair{"glBegin", "glClipControl"}, {"glGetError", ""}, {"glGetStringi", ""}})
+  for (const auto& [missing, later] :
+       {std::pair{"glBegin", "glClipControl"}, {"glGetError", ""}, {"glGetStringi", ""}})
   {
     FakeContext context(OpenGL, 450, "", missing);
     EXPECT_FALSE(GLExtensions::Init(&context)) << missing;

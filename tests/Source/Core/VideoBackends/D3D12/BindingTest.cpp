@@ -23,7 +23,8 @@ TEST_F(Direct3D12, KeepsAndThenForgetsWhatIsDestroyed)
   ASSERT_TRUE(Start());
   RecordedDraws recorded;
   Canvas canvas(4, 4);
-  const auto target = g_gfx->CreateTexture({.width = 2, .height = 2, .flags = AbstractTextureFlag_RenderTarget});
+  const auto target =
+      g_gfx->CreateTexture({.width = 2, .height = 2, .flags = AbstractTextureFlag_RenderTarget});
 
   // The layer runs the first draw only now that its texture and its pipeline are gone.
   canvas.Use({.pixel_text = TEXTURED});
@@ -70,7 +71,8 @@ TEST_F(Direct3D12, GivesALogicOperationTheIntegerViewAlone)
 {
   ASSERT_TRUE(Start());
   RecordedDraws recorded;
-  const auto vertex_shader = g_gfx->CreateShaderFromSource(ShaderStage::Vertex, "void main() { gl_Position = float4(0); }");
+  const auto vertex_shader = g_gfx->CreateShaderFromSource(
+      ShaderStage::Vertex, "void main() { gl_Position = float4(0); }");
   const auto pixel_shader = g_gfx->CreateShaderFromSource(ShaderStage::Pixel, "void main() {}");
   const struct
   {
@@ -78,19 +80,25 @@ TEST_F(Direct3D12, GivesALogicOperationTheIntegerViewAlone)
     bool logic_op;
     std::vector<DXGI_FORMAT> views;
   } cases[] = {
-      {AbstractTextureFormat::RGBA8, false, {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM}},
+      {AbstractTextureFormat::RGBA8,
+       false,
+       {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM}},
       {AbstractTextureFormat::RGBA8, true, {DXGI_FORMAT_R8G8B8A8_UINT}},
-      {AbstractTextureFormat::BGRA8, true, {DXGI_FORMAT_B8G8R8A8_UNORM, DXGI_FORMAT_B8G8R8A8_UNORM}},
+      {AbstractTextureFormat::BGRA8,
+       true,
+       {DXGI_FORMAT_B8G8R8A8_UNORM, DXGI_FORMAT_B8G8R8A8_UNORM}},
   };
   for (const auto& c : cases)
   {
-    const TextureConfig config{.width = 2, .height = 2, .format = c.format, .flags = AbstractTextureFlag_RenderTarget};
+    const TextureConfig config{
+        .width = 2, .height = 2, .format = c.format, .flags = AbstractTextureFlag_RenderTarget};
     const auto first = g_gfx->CreateTexture(config), second = g_gfx->CreateTexture(config);
     const auto framebuffer = g_gfx->CreateFramebuffer(first.get(), nullptr, {second.get()});
-    AbstractPipelineConfig recipe{.vertex_shader = vertex_shader.get(),
-                                  .pixel_shader = pixel_shader.get(),
-                                  .framebuffer_state = RenderState::GetColorFramebufferState(c.format),
-                                  .usage = AbstractPipelineUsage::Utility};
+    AbstractPipelineConfig recipe{
+        .vertex_shader = vertex_shader.get(),
+        .pixel_shader = pixel_shader.get(),
+        .framebuffer_state = RenderState::GetColorFramebufferState(c.format),
+        .usage = AbstractPipelineUsage::Utility};
     recipe.framebuffer_state.extra_color_count = 1;
     recipe.blending_state.logic_op_enabled = c.logic_op;
     const auto pipeline = g_gfx->CreatePipeline(recipe);
@@ -133,8 +141,9 @@ TEST_F(Direct3D12, DrawsWithAPipelineByTheSignatureThatItWasMadeFor)
   ASSERT_TRUE(Start());
   RecordedDraws recorded;
   Canvas canvas(4, 4);
-  const Canvas::Brush brush{.pixel_text = "UBO_BINDING(std140, 2) uniform VSBlock { float4 first; };\n"
-                                          "void main() { ocol0 = first; }",
+  const Canvas::Brush brush{.pixel_text =
+                                "UBO_BINDING(std140, 2) uniform VSBlock { float4 first; };\n"
+                                "void main() { ocol0 = first; }",
                             .usage = AbstractPipelineUsage::GX};
   std::vector<std::unique_ptr<AbstractPipeline>> pipelines;
   for (const bool changed : {false, true})

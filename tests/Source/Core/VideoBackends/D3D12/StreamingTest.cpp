@@ -51,7 +51,9 @@ TEST_F(Direct3D12, GivesEachDrawItsOwnBytesThroughTheLapsOfTheRings)
   {
     vertices[0].colour.r = indices[0] = number;
     u32 base_vertex, base_index;
-    g_vertex_manager->UploadUtilityVertices(vertices.data(), sizeof(vertices[0]), vertices.size(), indices.data(), indices.size(), base_vertex, base_index);
+    g_vertex_manager->UploadUtilityVertices(vertices.data(), sizeof(vertices[0]), vertices.size(),
+                                            indices.data(), indices.size(), base_vertex,
+                                            base_index);
     for (int i = 0; i < 500; i++)
     {
       video.system.GetVertexShaderManager().dirty = true;
@@ -106,8 +108,11 @@ TEST_F(Direct3D12, LapsTheRingsOfTexelsAndOfTheBoundingBox)
   for (u16 entry = 1; entry <= 40; entry++)
   {
     u32 offset, palette_offset;
-    ASSERT_TRUE(g_vertex_manager->UploadTexelBuffer(texels.data(), 1, TexelBufferFormat::R8, offset));
-    ASSERT_TRUE(g_vertex_manager->UploadTexelBufferWithPalette(texels.data(), texels.size(), TexelBufferFormat::R8, offset, &entry, 2, TexelBufferFormat::R16, palette_offset));
+    ASSERT_TRUE(
+        g_vertex_manager->UploadTexelBuffer(texels.data(), 1, TexelBufferFormat::R8, offset));
+    ASSERT_TRUE(g_vertex_manager->UploadTexelBufferWithPalette(
+        texels.data(), texels.size(), TexelBufferFormat::R8, offset, &entry, 2,
+        TexelBufferFormat::R16, palette_offset));
     palette_offsets.push_back(palette_offset);
     canvas.Fill({0, 0, 1, 1});
   }
@@ -124,7 +129,8 @@ TEST_F(Direct3D12, GoesOnInANewListWhenDescriptorsRunOut)
   Canvas canvas(g_framebuffer_manager->GetEFBFramebuffer());
   canvas.Use({.pixel_text = TEXTURED});
   g_gfx->SetViewportAndScissor({0, 0, 2, 2});
-  const std::array textures{g_gfx->CreateTexture({.width = 1, .height = 1}), g_gfx->CreateTexture({.width = 2, .height = 1})};
+  const std::array textures{g_gfx->CreateTexture({.width = 1, .height = 1}),
+                            g_gfx->CreateTexture({.width = 2, .height = 1})};
 
   // Each draw needs new views, and the last 500 new samplers. Before those, every list's heap of
   // samplers is left full.

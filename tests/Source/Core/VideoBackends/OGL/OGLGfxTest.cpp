@@ -51,13 +51,17 @@ TEST(OpenGLRenderer, LogsWhatTheDriverComplainsOf)
   {
     ASSERT_TRUE(video.Start(renderer));
     glEnable(0x1234);
-    EXPECT_THAT(video.TakeComplaints(), HasSubstr("source: API, type: Error - GL_INVALID_ENUM")) << renderer;
+    EXPECT_THAT(video.TakeComplaints(), HasSubstr("source: API, type: Error - GL_INVALID_ENUM"))
+        << renderer;
   }
 
   video.TakeLog();
   for (const GLenum severity : {GL_DEBUG_SEVERITY_LOW, GL_DEBUG_SEVERITY_MEDIUM})
-    glDebugMessageInsert(GL_DEBUG_SOURCE_APPLICATION, GL_DEBUG_TYPE_PERFORMANCE, severity, severity, -1, "slow");
-  EXPECT_THAT(video.TakeLog(), testing::MatchesRegex("[^\n]* W.HostGPU.: id: 9147, source: Application, type: Performance - slow\n"));
+    glDebugMessageInsert(GL_DEBUG_SOURCE_APPLICATION, GL_DEBUG_TYPE_PERFORMANCE, severity, severity,
+                         -1, "slow");
+  EXPECT_THAT(video.TakeLog(),
+              testing::MatchesRegex(
+                  "[^\n]* W.HostGPU.: id: 9147, source: Application, type: Performance - slow\n"));
 }
 
 TEST(OpenGLRenderer, RepeatsADrawWithOneCall)
@@ -105,17 +109,20 @@ TEST(OpenGLRenderer, ReachesEachKindOfImageWithAndWithoutDirectCopies)
     SCOPED_TRACE(renderer.label);
     ASSERT_TRUE(video.Start(renderer));
 
-    const auto staging = g_gfx->CreateStagingTexture(StagingTextureType::Upload, {.width = 3, .height = 3, .format = R16});
+    const auto staging = g_gfx->CreateStagingTexture(StagingTextureType::Upload,
+                                                     {.width = 3, .height = 3, .format = R16});
     const u16 texels[] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
     staging->WriteTexels({0, 0, 3, 3}, texels, 3 * sizeof(u16));
     for (const auto& [type, layers] : {std::pair{Texture2D, 1u}, {TextureCubemap, 6}})
     {
-      const auto texture = g_gfx->CreateTexture({.width = 3, .height = 3, .layers = layers, .format = R16, .type = type});
+      const auto texture = g_gfx->CreateTexture(
+          {.width = 3, .height = 3, .layers = layers, .format = R16, .type = type});
       staging->CopyToTexture({1, 1, 3, 3}, texture.get(), {0, 1, 2, 3}, layers - 1, 0);
       EXPECT_EQ(ReadTexel<u16>(*texture, 1, 2, layers - 1), 9);
     }
 
-    const TextureConfig depth{.width = 3, .height = 3, .format = D32F, .flags = AbstractTextureFlag_RenderTarget};
+    const TextureConfig depth{
+        .width = 3, .height = 3, .format = D32F, .flags = AbstractTextureFlag_RenderTarget};
     const auto from = g_gfx->CreateTexture(depth), to = g_gfx->CreateTexture(depth);
     g_gfx->SetAndClearFramebuffer(g_gfx->CreateFramebuffer(nullptr, from.get()).get(), {}, 0.25f);
     to->CopyRectangleFromTexture(from.get(), {0, 0, 1, 1}, 0, 0, {2, 1, 3, 2}, 0, 0);
@@ -131,7 +138,8 @@ TEST(OpenGLRenderer, LoadsBlocksFromLongerRows)
 SAMPLER_BINDING(0) uniform sampler2DArray samp0;
 void main() { ocol0 = texelFetch(samp0, int3(2, 5, 0), 0); })");
   const u64 blocks[] = {0, 0, 0xF81F, 0};
-  const auto texture = g_gfx->CreateTexture({.width = 3, .height = 6, .format = AbstractTextureFormat::DXT1});
+  const auto texture =
+      g_gfx->CreateTexture({.width = 3, .height = 6, .format = AbstractTextureFormat::DXT1});
   texture->Load(0, 3, 6, 8, reinterpret_cast<const u8*>(blocks), sizeof(blocks));
   g_gfx->SetTexture(0, texture.get());
   EXPECT_EQ(triangle.Draw(), (Colour{255, 0, 255}));
@@ -142,16 +150,18 @@ TEST(OpenGLRenderer, AlertsOfMisuse)
   TestVideo video;
   ASSERT_TRUE(video.Start(OPENGL));
   const u8 bytes[16] = {};
-  const auto texture = g_gfx->CreateTexture({.width = 8, .height = 8, .levels = 2, .format = AbstractTextureFormat::Undefined});
+  const auto texture = g_gfx->CreateTexture(
+      {.width = 8, .height = 8, .levels = 2, .format = AbstractTextureFormat::Undefined});
   texture->Load(3, 2, 2, 2, bytes, sizeof(bytes), 1);
   VertexDeclaration uneven;
   uneven.stride = 30;
   g_gfx->CreateNativeVertexFormat(uneven);
-  EXPECT_EQ(video.TakeAlerts(), "Unhandled texture format.\n"
-                                "Texture only has 2 levels, can't update level 3\n"
-                                "Texture only has 1 layer, can't update layer 1\n"
-                                "Size of level 3 must be 1x1, but 2x2 requested\n"
-                                "Uneven vertex stride: 30\n");
+  EXPECT_EQ(video.TakeAlerts(),
+            "Unhandled texture format.\n"
+            "Texture only has 2 levels, can't update level 3\n"
+            "Texture only has 1 layer, can't update layer 1\n"
+            "Size of level 3 must be 1x1, but 2x2 requested\n"
+            "Uneven vertex stride: 30\n");
   EXPECT_THAT(video.TakeComplaints(), HasSubstr("glTexSubImage3D"));
 }
 
@@ -161,15 +171,19 @@ TEST(OpenGLRenderer, PlacesTexelsWhereTheirViewsFindThem)
   ASSERT_TRUE(video.Start(OPENGL));
   const std::vector<u8> bytes(0x1000000);
   u32 offset, palette_offset;
-  EXPECT_FALSE(g_vertex_manager->UploadTexelBuffer(bytes.data(), bytes.size(), TexelBufferFormat::R8, offset));
+  EXPECT_FALSE(g_vertex_manager->UploadTexelBuffer(bytes.data(), bytes.size(),
+                                                   TexelBufferFormat::R8, offset));
 
   // After an odd number of bytes.
   const u16 palette[] = {0x1234};
   ASSERT_TRUE(g_vertex_manager->UploadTexelBuffer(bytes.data(), 3, TexelBufferFormat::R8, offset));
-  ASSERT_TRUE(g_vertex_manager->UploadTexelBufferWithPalette(bytes.data(), 5, TexelBufferFormat::R8, offset, palette, sizeof(palette), TexelBufferFormat::R16, palette_offset));
+  ASSERT_TRUE(g_vertex_manager->UploadTexelBufferWithPalette(
+      bytes.data(), 5, TexelBufferFormat::R8, offset, palette, sizeof(palette),
+      TexelBufferFormat::R16, palette_offset));
   const Triangle triangle(fmt::format(R"(
 TEXEL_BUFFER_BINDING(1) uniform usamplerBuffer palette;
-void main() {{ ocol0 = unpackUnorm4x8(texelFetch(palette, {}).r); }})", palette_offset));
+void main() {{ ocol0 = unpackUnorm4x8(texelFetch(palette, {}).r); }})",
+                                      palette_offset));
   EXPECT_EQ(triangle.Draw(), (Colour{0x34, 0x12, 0, 0}));
 }
 

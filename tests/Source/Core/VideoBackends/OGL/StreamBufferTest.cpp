@@ -57,13 +57,23 @@ TEST(OpenGLStreamBuffer, EachStrategyIsChosenAndDeliversEveryByte)
   } const cases[] = {
       {"PinnedMemory", {}, {}},
       {"PersistentStorage", {}, {Bug::BrokenPinnedMemory, Bug::BrokenPersistentMapping}},
-      {"PersistentStorage", {&OGLConfig::bSupportsPinnedMemory}, {Bug::BrokenBufferStorage}, GL_ELEMENT_ARRAY_BUFFER},
+      {"PersistentStorage",
+       {&OGLConfig::bSupportsPinnedMemory},
+       {Bug::BrokenBufferStorage},
+       GL_ELEMENT_ARRAY_BUFFER},
       {"MapAndSync", {&OGLConfig::bSupportsPinnedMemory}, {Bug::BrokenBufferStorage}},
-      {"MapAndSync", {&OGLConfig::bSupportsPinnedMemory}, {Bug::BrokenPersistentMapping}, GL_ELEMENT_ARRAY_BUFFER},
+      {"MapAndSync",
+       {&OGLConfig::bSupportsPinnedMemory},
+       {Bug::BrokenPersistentMapping},
+       GL_ELEMENT_ARRAY_BUFFER},
       {"MapAndOrphan", {&OGLConfig::bSupportsSync}, {Bug::BrokenUnsynchronizedMapping}},
       {"SubData", {&OGLConfig::bSupportsBaseVertex}, {}},
-      {"SubData", {&OGLConfig::bSupportsPinnedMemory, &OGLConfig::bSupportsBufferStorage}, {Bug::BrokenUnsynchronizedMapping}},
-      {"16Data", {&OGLConfig::bSupportsBaseVertex}, {Bug::BrokenBufferStreaming}},  // 16: the length in a mangled name
+      {"SubData",
+       {&OGLConfig::bSupportsPinnedMemory, &OGLConfig::bSupportsBufferStorage},
+       {Bug::BrokenUnsynchronizedMapping}},
+      {"16Data",
+       {&OGLConfig::bSupportsBaseVertex},
+       {Bug::BrokenBufferStreaming}},  // 16: the length in a mangled name
   };
   TestVideo video;
   ASSERT_TRUE(video.Start(OPENGL));
@@ -78,7 +88,8 @@ TEST(OpenGLStreamBuffer, EachStrategyIsChosenAndDeliversEveryByte)
 
     const auto ring = StreamBuffer::Create(c.target, RING_SIZE);
     StreamBuffer& chosen = *ring;
-    EXPECT_THAT(typeid(chosen).name(), testing::HasSubstr(std::string(c.strategy) + "StreamBuffer"));
+    EXPECT_THAT(typeid(chosen).name(),
+                testing::HasSubstr(std::string(c.strategy) + "StreamBuffer"));
     StreamThrough(chosen);
 
     g_ogl_config = real;

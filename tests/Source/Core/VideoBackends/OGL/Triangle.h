@@ -13,7 +13,8 @@
 template <typename Texel = Colour>
 Texel ReadTexel(const AbstractTexture& texture, int x, int y, u32 layer = 0)
 {
-  const auto staging = g_gfx->CreateStagingTexture(StagingTextureType::Readback, {.width = 1, .height = 1, .format = texture.GetFormat()});
+  const auto staging = g_gfx->CreateStagingTexture(
+      StagingTextureType::Readback, {.width = 1, .height = 1, .format = texture.GetFormat()});
   staging->CopyFromTexture(&texture, {x, y, x + 1, y + 1}, layer, 0, {0, 0, 1, 1});
   Texel texel{};
   staging->ReadTexel(0, 0, &texel);
@@ -25,8 +26,10 @@ struct Triangle
 {
   static constexpr Colour COLOUR{51, 102, 204};
 
-  explicit Triangle(std::string_view pixel_text = "void main() { ocol0 = float4(0.2, 0.4, 0.8, 1.0); }")
-      : pixel_shader(g_gfx->CreateShaderFromSource(ShaderStage::Pixel, "out float4 ocol0;\n" + std::string(pixel_text)))
+  explicit Triangle(
+      std::string_view pixel_text = "void main() { ocol0 = float4(0.2, 0.4, 0.8, 1.0); }")
+      : pixel_shader(g_gfx->CreateShaderFromSource(ShaderStage::Pixel,
+                                                   "out float4 ocol0;\n" + std::string(pixel_text)))
   {
   }
 
@@ -52,10 +55,16 @@ struct Triangle
   }
   Colour Draw() const { return DrawWith(MakePipeline().get()); }
 
-  const std::unique_ptr<AbstractShader> vertex_shader = g_gfx->CreateShaderFromSource(
-      ShaderStage::Vertex,
-      "void main() { gl_Position = float4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); }");
+  const std::unique_ptr<AbstractShader> vertex_shader =
+      g_gfx->CreateShaderFromSource(ShaderStage::Vertex,
+                                    "void main() { gl_Position = float4(gl_VertexID == 1 ? 3 : -1, "
+                                    "gl_VertexID == 2 ? 3 : -1, 0, 1); }");
   const std::unique_ptr<AbstractShader> pixel_shader;
-  const std::unique_ptr<AbstractTexture> target = g_gfx->CreateTexture({.width = 1, .height = 1, .flags = AbstractTextureFlag_RenderTarget, .type = AbstractTextureKind::Texture2D});
-  const std::unique_ptr<AbstractFramebuffer> framebuffer = g_gfx->CreateFramebuffer(target.get(), nullptr);
+  const std::unique_ptr<AbstractTexture> target =
+      g_gfx->CreateTexture({.width = 1,
+                            .height = 1,
+                            .flags = AbstractTextureFlag_RenderTarget,
+                            .type = AbstractTextureKind::Texture2D});
+  const std::unique_ptr<AbstractFramebuffer> framebuffer =
+      g_gfx->CreateFramebuffer(target.get(), nullptr);
 };

@@ -32,7 +32,9 @@ TEST(OutputFrame, RunsOnEveryBackendInOneProcess)
       card.Output(scene);
       EXPECT_TRUE(ComesToShow(
           *video.window, [] { OutputXFB(); },
-          [&](const Picture& picture) { return card.IsShown(picture, {0, 0, 320, 240}); }))
+          [&](const Picture& picture) {
+            return card.IsShown(picture, {0, 0, 320, 240});
+          }))
           << renderer;
     }
     ASSERT_TRUE(video.Start(VULKAN));

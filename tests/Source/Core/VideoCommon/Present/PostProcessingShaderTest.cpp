@@ -97,7 +97,8 @@ TEST(PostProcessingShader, IsLoadedWithTheSavedValuesThatParse)
   config.Load("mine");
   EXPECT_EQ(config.m_shader_name, "");
   EXPECT_TRUE(config.m_options.empty());
-  EXPECT_THAT(video.TakeLog(), testing::ContainsRegex("shader not found: .*/Sys/Shaders/mine.glsl"));
+  EXPECT_THAT(video.TakeLog(),
+              testing::ContainsRegex("shader not found: .*/Sys/Shaders/mine.glsl"));
 }
 
 TEST(PostProcessingShader, FindsEachUniformWhereItIsWritten)
@@ -116,15 +117,26 @@ TEST(PostProcessingShader, FindsEachUniformWhereItIsWritten)
                                     "void main() { SetOutput(Sample() * game_gamma); }");
 
 #define MEMBER(name) testing::Pair(#name, offsetof(PostProcessingUniforms, name))
-  EXPECT_THAT(offsets,
-              testing::IsSupersetOf(
-                  {MEMBER(resolution), MEMBER(target_resolution), MEMBER(window_resolution),
-                   MEMBER(stereo_views), MEMBER(src_rect), MEMBER(src_layer), MEMBER(time),
-                   MEMBER(graphics_api), MEMBER(intermediary_buffer), MEMBER(resampling_method),
-                   MEMBER(correct_color_space), MEMBER(game_color_space), MEMBER(correct_gamma),
-                   MEMBER(game_gamma), MEMBER(sdr_display_gamma_sRGB),
-                   MEMBER(sdr_display_custom_gamma), MEMBER(linear_space_output),
-                   MEMBER(hdr_output), MEMBER(hdr_paper_white_nits), MEMBER(hdr_sdr_white_nits)}));
+  EXPECT_THAT(offsets, testing::IsSupersetOf({MEMBER(resolution),
+                                              MEMBER(target_resolution),
+                                              MEMBER(window_resolution),
+                                              MEMBER(stereo_views),
+                                              MEMBER(src_rect),
+                                              MEMBER(src_layer),
+                                              MEMBER(time),
+                                              MEMBER(graphics_api),
+                                              MEMBER(intermediary_buffer),
+                                              MEMBER(resampling_method),
+                                              MEMBER(correct_color_space),
+                                              MEMBER(game_color_space),
+                                              MEMBER(correct_gamma),
+                                              MEMBER(game_gamma),
+                                              MEMBER(sdr_display_gamma_sRGB),
+                                              MEMBER(sdr_display_custom_gamma),
+                                              MEMBER(linear_space_output),
+                                              MEMBER(hdr_output),
+                                              MEMBER(hdr_paper_white_nits),
+                                              MEMBER(hdr_sdr_white_nits)}));
   for (int k = 0; k < 6; ++k)
     EXPECT_EQ(offsets["option" + std::to_string(k)], FIRST_OPTION_SLOT + k * OPTION_SLOT_SIZE);
 }

@@ -4,6 +4,7 @@
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
+#include "Core/Config/GraphicsSettings.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
@@ -199,5 +200,37 @@ TEST_P(ConversionShaders, RestoreAndResolveAnEFB)
   const Canvas canvas(SIZE, SIZE);
   const Picture resolved = draw(canvas, GenerateColorResolvePixelShader(4), *samples);
   EXPECT_THAT(resolved.At(8, SIZE / 2), IsWithin(1, {100, 0, 100, 50}));
+}
+
+// Only an HDR window asks for it, and no software driver has one.
+TEST_P(ConversionShaders, DrawTheOverlayInLinearLight)
+{
+  const auto texture = Upload(Picture(SIZE, SIZE, {255, 255, 255, 128}));
+  const auto shader =
+      g_gfx->CreateShaderFromSource(ShaderStage::Pixel, GenerateImGuiPixelShader(true));
+  Canvas canvas(1, 1);
+  canvas.Use({.pixel_shader = shader.get()});
+  g_gfx->SetTexture(0, texture.get());
+  g_gfx->SetSamplerState(0, RenderState::GetPointSamplerState());
+  canvas.Fill({0, 0, 1, 1}, {200, 128, 64, 100});
+  EXPECT_THAT(canvas.Read().At(0, 0), IsWithin(1, {149, 56, 12, 50}));
+}
+
+TEST_P(ConversionShaders, CopyBothEyes)
+{
+  video.Set(GraphicsSettings::StereoMode, 1);
+  ASSERT_TRUE(video.Start(GetParam()));
+  TextureConfig config{.width = SIZE, .height = SIZE, .layers = 2};
+  const auto source = g_gfx->CreateTexture(config);
+  for (const u32 eye : {0, 1})
+    source->Load(0, SIZE, SIZE, SIZE, Noise(SIZE, SIZE, eye).Bytes(), SIZE * SIZE * sizeof(Colour),
+                 eye);
+  config.flags = AbstractTextureFlag_RenderTarget;
+  const auto target = g_gfx->CreateTexture(config);
+  const auto framebuffer = g_gfx->CreateFramebuffer(target.get(), nullptr);
+
+  g_gfx->ScaleTexture(framebuffer.get(), target->GetRect(), source.get(), source->GetRect());
+  for (const u32 eye : {0, 1})
+    EXPECT_LE(Distance(ReadPicture(*target, eye), Noise(SIZE, SIZE, eye)), 1) << eye;
 }
 }  // namespace

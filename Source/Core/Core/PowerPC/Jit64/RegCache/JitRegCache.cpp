@@ -122,11 +122,10 @@ void JitRegCache::BindToRegister(u32 i, bool load, bool make_dirty)
     ASSERT_MSG(LogType::Recompiler, !m_xregs[xr].IsLocked(),
                "GetFreeXReg returned locked register");
     ASSERT_MSG(LogType::Recompiler, !m_regs[i].IsRevertable(), "Invalid transaction state");
-    ASSERT_MSG(
-        LogType::Recompiler,
-        std::ranges::none_of(m_regs, [xr](const auto& r)
-                             { return r.IsInHostRegister() && r.GetHostRegister() == xr; }),
-        "Xreg {} already bound", u32(xr));
+    ASSERT_MSG(LogType::Recompiler,
+               std::ranges::none_of(m_regs, [xr](const auto& r)
+                                    { return r.IsInHostRegister() && r.GetHostRegister() == xr; }),
+               "Xreg {} already bound", u32(xr));
     if (load)
       EmitLoad(i, xr);
     m_xregs[xr].Bind(i);

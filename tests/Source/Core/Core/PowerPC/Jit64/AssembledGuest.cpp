@@ -39,8 +39,8 @@ std::string AssembleGuest(std::string_view source)
 {
   // The parts of the text section come in the order of their numbers.
   const TemporaryFolder folder;
-  folder.Write("guest.s", fmt::format("{}{}\n.text 0\n.org {}\n", PRELUDE, source,
-                                      AssembledGuest::START));
+  folder.Write("guest.s",
+               fmt::format("{}{}\n.text 0\n.org {}\n", PRELUDE, source, AssembledGuest::START));
   return ReadCommandOutput(
       fmt::format("cd '{}' && powerpc-linux-gnu-as -m750cl -mregnames guest.s -o guest.o && "
                   "powerpc-linux-gnu-ld -Ttext=0 -e0 guest.o -o guest && "
@@ -100,9 +100,9 @@ void AssembledGuest::Run()
 
 std::string AssembledGuest::Describe()
 {
-  std::string text = fmt::format("pc {:08x}\nmsr {:08x}\nlr {:08x}\nctr {:08x}\nxer {:08x}\n",
-                                 state.pc, state.msr, state.spr[SPR_LR], state.spr[SPR_CTR],
-                                 state.GetXER());
+  std::string text =
+      fmt::format("pc {:08x}\nmsr {:08x}\nlr {:08x}\nctr {:08x}\nxer {:08x}\n", state.pc, state.msr,
+                  state.spr[SPR_LR], state.spr[SPR_CTR], state.GetXER());
   for (u32 i = 0; i < 32; ++i)
   {
     text += fmt::format("r{0} {1:08x}\nf{0} {2:016x} {3:016x}\n", i, state.gpr[i], state.ps[i].ps0,

@@ -44,7 +44,8 @@ private:
   u64 Double();
   u32 Quantization();
   void ChooseMask(PowerPC::Instruction& inst);
-  void ChooseDisplacement(PowerPC::Instruction& inst, const PowerPC::OpInfo& op, const Snapshot& state);
+  void ChooseDisplacement(PowerPC::Instruction& inst, const PowerPC::OpInfo& op,
+                          const Snapshot& state);
   void ChooseBranch(PowerPC::Instruction& inst, u32 field, u32 words_left);
   void ChooseSpecialFields(PowerPC::Instruction& inst, std::string_view name, u32 field);
 

@@ -28,9 +28,7 @@ namespace
 using Common::CPUInfo;
 
 // Processors. They only take away from the one that runs the test.
-void Native(CPUInfo&)
-{
-}
+void Native(CPUInfo&) {}
 void AMD(CPUInfo& cpu)
 {
   cpu.vendor = Common::CPUVendor::AMD;
@@ -51,9 +49,7 @@ void SSE2(CPUInfo& cpu)
 }
 
 // Options.
-void AsTheyCome(JitOptions&)
-{
-}
+void AsTheyCome(JitOptions&) {}
 void Accurate(JitOptions& options)
 {
   options.fprf = options.accurate_nans = options.accurate_fmadds = true;
@@ -155,7 +151,8 @@ public:
   void Run(u32 count)
   {
     m_sequences_left = count;
-    m_event = system.GetCoreTiming().RegisterEvent("Sequences", [this](Core::System&, u64, s64) { LookIn(); });
+    m_event = system.GetCoreTiming().RegisterEvent("Sequences",
+                                                   [this](Core::System&, u64, s64) { LookIn(); });
     system.GetCoreTiming().ScheduleEvent(0, m_event, 0, CoreTiming::ScheduleOrigin::OtherThread);
     system.GetCPU().SetStepping(false);
     m_done.Wait();
@@ -165,7 +162,10 @@ private:
   static constexpr u32 STAY = 0x48000000, NOP = 0x60000000;
   static constexpr u32 TRAP_VECTOR = 0x700;
 
-  const Jit64& GetJit() const { return static_cast<const Jit64&>(*system.GetJitInterface().GetCore()); }
+  const Jit64& GetJit() const
+  {
+    return static_cast<const Jit64&>(*system.GetJitInterface().GetCore());
+  }
 
   void LookIn()
   {
@@ -212,9 +212,8 @@ private:
     constexpr int TRIES_FOR_EACH_OP = 20;
     Reference reference(system, GetJit().GetOptions());
     const Snapshot before = Snapshot::Take(system);
-    const auto suits = [&](Instruction inst) {
-      return before.pc != address || reference.TryStep(inst, previous, before, m_end);
-    };
+    const auto suits = [&](Instruction inst)
+    { return before.pc != address || reference.TryStep(inst, previous, before, m_end); };
 
     if (!prepared.empty())
     {
@@ -228,7 +227,8 @@ private:
       const OpInfo& op = m_generator.ChooseOp(previous);
       for (int i = 0; i < TRIES_FOR_EACH_OP; ++i)
       {
-        const Instruction inst = m_generator.MakeInstruction(op, previous, before, (m_end - address) / 4);
+        const Instruction inst =
+            m_generator.MakeInstruction(op, previous, before, (m_end - address) / 4);
         if (suits(inst))
           return inst;
       }
@@ -239,7 +239,8 @@ private:
   {
     if (!m_expected)
       return true;
-    const std::string difference = Snapshot::Take(system).DescribeDifference(*m_expected) + TakeAlerts();
+    const std::string difference =
+        Snapshot::Take(system).DescribeDifference(*m_expected) + TakeAlerts();
     EXPECT_TRUE(difference.empty()) << difference << Describe();
     return difference.empty();
   }
@@ -248,13 +249,17 @@ private:
   {
     std::string text = "after\n";
     for (u32 address = m_start.pc; address < m_end; address += 4)
-      text += fmt::format("  {:x}  {}\n", address, PPCDisassembler::Disassemble(system.GetMemory().ReadU32(address), address, true));
+      text += fmt::format(
+          "  {:x}  {}\n", address,
+          PPCDisassembler::Disassemble(system.GetMemory().ReadU32(address), address, true));
 
     text += "as\n";
-    GetJit().GetBlockCache().ForEachBlock([&](const JitBlock& block) {
-      if (block.address >= m_start.pc && block.address < m_end)
-        text += HostX86::Walker().List({block.code, block.code_size});
-    });
+    GetJit().GetBlockCache().ForEachBlock(
+        [&](const JitBlock& block)
+        {
+          if (block.address >= m_start.pc && block.address < m_end)
+            text += HostX86::Walker().List({block.code, block.code_size});
+        });
     return text + "from\n" + m_start.DescribeDifference({});
   }
 
@@ -279,7 +284,8 @@ TEST_P(RandomSequences, LeaveWhatTheInterpreterLeaves)
   // With --gtest_repeat each run has new ones.
   static u32 s_runs[std::size(CONFIGURATIONS)];
   const Configuration& configuration = GetParam();
-  const u32 number = u32(std::ranges::find(CONFIGURATIONS, configuration.name, &Configuration::name) - CONFIGURATIONS);
+  const u32 number = u32(
+      std::ranges::find(CONFIGURATIONS, configuration.name, &Configuration::name) - CONFIGURATIONS);
 
   CPUInfo processor = cpu_info;
   configuration.processor(processor);
@@ -288,6 +294,7 @@ TEST_P(RandomSequences, LeaveWhatTheInterpreterLeaves)
   Session(configuration, 100 * s_runs[number]++ + number).Run(8000);
 }
 
-INSTANTIATE_TEST_SUITE_P(, RandomSequences, testing::ValuesIn(CONFIGURATIONS), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, RandomSequences, testing::ValuesIn(CONFIGURATIONS),
+                         testing::PrintToStringParamName());
 }  // namespace
 }  // namespace RandomSequences

@@ -14,11 +14,14 @@ namespace RandomSequences
 class Reference
 {
 public:
-  Reference(Core::System& system, const JitOptions& options) : m_system(system), m_options(options) {}
+  Reference(Core::System& system, const JitOptions& options) : m_system(system), m_options(options)
+  {
+  }
 
-  /// Executes `inst` at the pc of `before`, which must be the machine's state. When it returns false
-  /// that state is back. A branch has to stay between there and `end`. CPU thread only.
-  bool TryStep(PowerPC::Instruction inst, PowerPC::Instruction previous, const Snapshot& before, u32 end);
+  /// Executes `inst` at the pc of `before`, which must be the machine's state. When it returns
+  /// false that state is back. A branch has to stay between there and `end`. CPU thread only.
+  bool TryStep(PowerPC::Instruction inst, PowerPC::Instruction previous, const Snapshot& before,
+               u32 end);
 
 private:
   bool IsCompiledFloat(PowerPC::Instruction inst) const;

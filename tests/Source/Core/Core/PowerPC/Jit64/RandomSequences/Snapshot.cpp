@@ -17,9 +17,10 @@ namespace RandomSequences
 Snapshot Snapshot::Take(Core::System& system)
 {
   const PowerPCState& state = system.GetPowerPC().GetState();
-  Snapshot snapshot{state.pc,           state.msr,           state.cr.Pack(),     state.GetXER(),
-                    state.fpscr,        state.spr[SPR_LR],   state.spr[SPR_CTR],  state.spr[SPR_SRR0],
-                    state.spr[SPR_SRR1], state.reserve,      state.gpr,           state.ps};
+  Snapshot snapshot{state.pc,           state.msr,           state.cr.Pack(),
+                    state.GetXER(),     state.fpscr,         state.spr[SPR_LR],
+                    state.spr[SPR_CTR], state.spr[SPR_SRR0], state.spr[SPR_SRR1],
+                    state.reserve,      state.gpr,           state.ps};
   std::copy_n(&state.spr[SPR_GQR0], 8, snapshot.gqr.begin());
   system.GetMemory().CopyFromEmu(snapshot.memory.data(), SCRATCH, SCRATCH_SIZE);
   return snapshot;
@@ -50,9 +51,11 @@ void Snapshot::Restore(Core::System& system) const
 std::string Snapshot::DescribeDifference(const Snapshot& other) const
 {
   std::string text;
-  const auto compare = [&](const char* name, u64 ours, u64 theirs, u32 number = 0) {
+  const auto compare = [&](const char* name, u64 ours, u64 theirs, u32 number = 0)
+  {
     if (ours != theirs)
-      text += fmt::format("  {} = {:x}, not {:x}\n", fmt::format(fmt::runtime(name), number), ours, theirs);
+      text += fmt::format("  {} = {:x}, not {:x}\n", fmt::format(fmt::runtime(name), number), ours,
+                          theirs);
   };
   compare("pc", pc, other.pc);
   compare("msr", msr, other.msr);
