@@ -66,10 +66,11 @@ UberShader::PixelShaderUid GetAdjustedPixelUid(const UberPipelineUid& uid)
 }
 
 std::unique_ptr<AbstractShader> CompileShader(APIType api, HostShaderFlags host,
-                                              const PixelShaderUid& uid, const CustomShaders& shaders)
+                                              const PixelShaderUid& uid,
+                                              const CustomShaders& shaders)
 {
-  const ShaderCode code =
-      GeneratePixelShaderCode(api, host, *uid, shaders.empty() ? CustomShaderTexts() : shaders.back());
+  const ShaderCode code = GeneratePixelShaderCode(
+      api, host, *uid, shaders.empty() ? CustomShaderTexts() : shaders.back());
   return g_gfx->CreateShaderFromSource(ShaderStage::Pixel, code.GetBuffer(), nullptr,
                                        "Custom Pixel Shader");
 }
@@ -97,7 +98,8 @@ public:
     m_compiler->ClearAllWork();
   }
 
-  Result GetAsync(const Uid& uid, const CustomShaders& shaders, const AbstractPipelineConfig& config)
+  Result GetAsync(const Uid& uid, const CustomShaders& shaders,
+                  const AbstractPipelineConfig& config)
   {
     const auto [entry, is_new] = m_pipelines.FindOrAdd(uid, shaders);
     if (is_new)
@@ -138,7 +140,11 @@ private:
   {
     PipelineJob(Store& store_, PipelineEntry& entry_, const ShaderEntry& shader_,
                 const AbstractPipelineConfig& config_)
-        : store(store_), entry(entry_), shader(shader_), config(config_), shader_ready(!shader.pending)
+        : store(store_),
+          entry(entry_),
+          shader(shader_),
+          config(config_),
+          shader_ready(!shader.pending)
     {
       if (shader.object)
         config.pixel_shader = shader.object.get();
@@ -210,7 +216,8 @@ auto CustomShaderCache::GetPipelineAsync(const PipelineUid& uid, const CustomSha
   return m_specialized->GetAsync(uid, shaders, config);
 }
 
-auto CustomShaderCache::GetUberPipelineAsync(const UberPipelineUid& uid, const CustomShaders& shaders,
+auto CustomShaderCache::GetUberPipelineAsync(const UberPipelineUid& uid,
+                                             const CustomShaders& shaders,
                                              const AbstractPipelineConfig& config) -> Result
 {
   return m_uber->GetAsync(uid, shaders, config);

@@ -29,7 +29,8 @@ public:
   CustomShaderCache();
   ~CustomShaderCache();
 
-  /// `config` is that of the ordinary pipeline. Its pixel shader stays if the mod's doesn't compile.
+  /// `config` is that of the ordinary pipeline. Its pixel shader stays if the mod's doesn't
+  /// compile.
   Result GetPipelineAsync(const PipelineUid& uid, const CustomShaders& shaders,
                           const AbstractPipelineConfig& config);
   /// The uber shaders take no custom code, so this one draws as the ordinary pipeline does.

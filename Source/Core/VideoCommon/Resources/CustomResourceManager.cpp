@@ -9,14 +9,14 @@
 #include "VideoCommon/Assets/CustomAssetCache.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
+#include "VideoCommon/Pipelines/PipelineUtils.h"
+#include "VideoCommon/Resources/MaterialResource.h"
+#include "VideoCommon/Resources/ShaderResource.h"
 #include "VideoCommon/Resources/TextureDataResource.h"
+#include "VideoCommon/Resources/TexturePool.h"
+#include "VideoCommon/Resources/TextureResource.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
 #include "VideoCommon/VideoEvents.h"
-#include "VideoCommon/Resources/TextureResource.h"
-#include "VideoCommon/Resources/TexturePool.h"
-#include "VideoCommon/Resources/ShaderResource.h"
-#include "VideoCommon/Resources/MaterialResource.h"
-#include "VideoCommon/Pipelines/PipelineUtils.h"
 
 namespace VideoCommon
 {
@@ -37,7 +37,8 @@ std::unique_ptr<AbstractTexture> CreateFallbackTexture(AbstractTextureKind kind,
                                                        std::string_view name)
 {
   const u32 layers = kind == AbstractTextureKind::TextureCubemap ? 6 : 1;
-  auto texture = g_gfx->CreateTexture({.width = 1, .height = 1, .layers = layers, .type = kind}, name);
+  auto texture =
+      g_gfx->CreateTexture({.width = 1, .height = 1, .layers = layers, .type = kind}, name);
   for (u32 layer = 0; texture && layer < layers; ++layer)
     texture->Load(0, 1, 1, 1, texel.data(), texel.size(), layer);
   return texture;

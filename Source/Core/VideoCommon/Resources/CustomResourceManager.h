@@ -49,7 +49,8 @@ public:
                                     const std::string& defines,
                                     std::shared_ptr<CustomAssetLibrary> library);
   /// For a draw of the emulated GPU.
-  MaterialResource* GetMaterialResource(const std::string& asset_id, const PipelineUid& pipeline_key,
+  MaterialResource* GetMaterialResource(const std::string& asset_id,
+                                        const PipelineUid& pipeline_key,
                                         std::shared_ptr<CustomAssetLibrary> library);
   /// For a pass over a texture.
   MaterialResource* GetMaterialResource(const std::string& asset_id,

@@ -65,20 +65,19 @@ std::unique_ptr<AbstractShader> GenerateCustomPixelShader(const std::optional<Pi
                                        "Custom Pixel Shader");
 }
 
-std::unique_ptr<AbstractShader> GenerateCustomVertexShader(const std::optional<VertexShaderUid>& uid,
-                                                           std::string_view defines, APIType api,
-                                                           HostShaderFlags host,
-                                                           const ShaderData& shader)
+std::unique_ptr<AbstractShader> GenerateCustomVertexShader(
+    const std::optional<VertexShaderUid>& uid, std::string_view defines, APIType api,
+    HostShaderFlags host, const ShaderData& shader)
 {
-  const CustomShaderTexts custom = MakeTexts(shader, shader.vertex_source, defines, uid.has_value());
+  const CustomShaderTexts custom =
+      MakeTexts(shader, shader.vertex_source, defines, uid.has_value());
   const std::string text = uid ? GenerateVertexShaderCode(api, host, **uid, custom).TakeBuffer()
                                : GeneratePostProcessingVertexShader(custom);
   return g_gfx->CreateShaderFromSource(ShaderStage::Vertex, text, nullptr, "Custom Vertex Shader");
 }
 
-std::unique_ptr<AbstractShader>
-CreateCustomGeometryShader(const std::optional<GeometryShaderUid>& uid, APIType api,
-                           HostShaderFlags host)
+std::unique_ptr<AbstractShader> CreateCustomGeometryShader(
+    const std::optional<GeometryShaderUid>& uid, APIType api, HostShaderFlags host)
 {
   if (!uid)
   {

@@ -23,11 +23,9 @@ std::unique_ptr<AbstractShader> GenerateCustomPixelShader(const std::optional<Pi
                                                           std::string_view defines, APIType api,
                                                           HostShaderFlags host,
                                                           const ShaderData& shader);
-std::unique_ptr<AbstractShader> GenerateCustomVertexShader(const std::optional<VertexShaderUid>& uid,
-                                                           std::string_view defines, APIType api,
-                                                           HostShaderFlags host,
-                                                           const ShaderData& shader);
-std::unique_ptr<AbstractShader>
-CreateCustomGeometryShader(const std::optional<GeometryShaderUid>& uid, APIType api,
-                           HostShaderFlags host);
+std::unique_ptr<AbstractShader> GenerateCustomVertexShader(
+    const std::optional<VertexShaderUid>& uid, std::string_view defines, APIType api,
+    HostShaderFlags host, const ShaderData& shader);
+std::unique_ptr<AbstractShader> CreateCustomGeometryShader(
+    const std::optional<GeometryShaderUid>& uid, APIType api, HostShaderFlags host);
 }  // namespace VideoCommon

@@ -17,6 +17,7 @@ public:
   void Reset() { m_textures.clear(); }
 
 private:
-  std::multimap<TextureConfig, std::unique_ptr<AbstractTexture>> m_textures;  // of equals, oldest first
+  std::multimap<TextureConfig, std::unique_ptr<AbstractTexture>>
+      m_textures;  // of equals, oldest first
 };
 }  // namespace VideoCommon

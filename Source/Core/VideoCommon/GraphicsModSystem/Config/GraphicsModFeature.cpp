@@ -10,7 +10,8 @@ bool GraphicsModFeature::ReadDefinition(const picojson::object& object)
     if (!ReadOptionalString(object, key, text))
     {
       LogError(LogType::Video,
-               "Failed to load mod configuration file, specified feature's {} is not a string", key);
+               "Failed to load mod configuration file, specified feature's {} is not a string",
+               key);
       return false;
     }
   }

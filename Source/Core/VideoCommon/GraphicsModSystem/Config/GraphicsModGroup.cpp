@@ -9,9 +9,7 @@
 #include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
 #include "VideoCommon/Textures/HiresTextures.h"
 
-GraphicsModGroup::GraphicsModGroup(std::string game_id) : m_game_id(std::move(game_id))
-{
-}
+GraphicsModGroup::GraphicsModGroup(std::string game_id) : m_game_id(std::move(game_id)) {}
 
 void GraphicsModGroup::Load()
 {
@@ -45,7 +43,8 @@ bool GraphicsModGroup::AddModsFromGroupFile(std::set<std::string>* known_paths)
   if (!Common::ParseJsonFile(path, &root, &error))
   {
     LogError(LogType::Video,
-             "Failed to load graphics mod group json file '{}' due to parse error: {}", path, error);
+             "Failed to load graphics mod group json file '{}' due to parse error: {}", path,
+             error);
     return false;
   }
   if (!root.is<picojson::object>())

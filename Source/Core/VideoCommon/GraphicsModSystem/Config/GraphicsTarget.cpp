@@ -69,7 +69,8 @@ bool IsTextureFormat(u32 number)
   return std::ranges::count(FORMATS, TextureFormat(number)) != 0;
 }
 
-/// Of "efb1_[COUNT_]WIDTHxHEIGHT_FORMAT[_ANYTHING]". What the first five letters are doesn't matter.
+/// Of "efb1_[COUNT_]WIDTHxHEIGHT_FORMAT[_ANYTHING]". What the first five letters are doesn't
+/// matter.
 std::optional<FramebufferKey> ReadFramebufferKey(const picojson::object& object,
                                                  std::string_view prefix)
 {

@@ -9,7 +9,8 @@ template <typename Type>
 const Type* FindJsonMember(const picojson::object& object, const std::string& key)
 {
   const auto member = object.find(key);
-  return member != object.end() && member->second.is<Type>() ? &member->second.get<Type>() : nullptr;
+  return member != object.end() && member->second.is<Type>() ? &member->second.get<Type>()
+                                                             : nullptr;
 }
 
 /// False when `key` is there and is no string. Without it `text` stays as it is.

@@ -18,7 +18,10 @@ public:
 
   void OnDrawStarted(DrawStartedArguments* draw) override { Forward(&Base::OnDrawStarted, draw); }
   void OnEFB(EFBArguments* copy) override { Forward(&Base::OnEFB, copy); }
-  void OnCustomMaterial(MaterialArguments* slot) override { Forward(&Base::OnCustomMaterial, slot); }
+  void OnCustomMaterial(MaterialArguments* slot) override
+  {
+    Forward(&Base::OnCustomMaterial, slot);
+  }
   void OnProjection(ProjectionArguments* projection) override
   {
     Forward(&Base::OnProjection, projection);

@@ -25,9 +25,9 @@ Common::Vec3 ReadCoordinates(const picojson::value& data)
 }
 }  // namespace
 
-std::unique_ptr<GraphicsModAction>
-CreateGraphicsModAction(std::string_view name, const picojson::value& data,
-                        std::shared_ptr<VideoCommon::CustomAssetLibrary> library)
+std::unique_ptr<GraphicsModAction> CreateGraphicsModAction(
+    std::string_view name, const picojson::value& data,
+    std::shared_ptr<VideoCommon::CustomAssetLibrary> library)
 {
   if (name == "print")
     return std::make_unique<PrintAction>();

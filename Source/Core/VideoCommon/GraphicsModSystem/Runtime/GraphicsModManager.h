@@ -31,7 +31,8 @@ public:
   /// Replaces all actions.
   void Load(const GraphicsModGroup& group);
   /// It comes after those that its targets have already.
-  void AddAction(std::unique_ptr<GraphicsModAction> action, std::span<const GraphicsTarget> targets);
+  void AddAction(std::unique_ptr<GraphicsModAction> action,
+                 std::span<const GraphicsTarget> targets);
 
   Actions GetDrawStartedActions(const std::string& texture_name) const;
   Actions GetTextureLoadActions(const std::string& texture_name) const;
@@ -48,7 +49,10 @@ private:
   {
     ActionList& For(const DrawStartedTarget& target) { return draw_started[target.texture_name]; }
     ActionList& For(const LoadTextureTarget& target) { return texture_load[target.texture_name]; }
-    ActionList& For(const CreateTextureTarget& target) { return texture_create[target.texture_name]; }
+    ActionList& For(const CreateTextureTarget& target)
+    {
+      return texture_create[target.texture_name];
+    }
     ActionList& For(const EFBTarget& target) { return efb[target.key]; }
     ActionList& For(const XFBTarget& target) { return xfb[target.key]; }
     ActionList& For(const ProjectionTarget& target);

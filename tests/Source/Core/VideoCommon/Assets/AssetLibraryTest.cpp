@@ -9,6 +9,7 @@
 
 #include "Common/RegularFile.h"
 #include "Common/Text.h"
+#include "RandomDamage.h"
 #include "Source/Core/VideoCommon/Assets/AssetRig.h"
 #include "TemporaryFolder.h"
 #include "VideoCommon/Assets/DirectFilesystemAssetLibrary.h"
@@ -360,27 +361,15 @@ TEST_F(AssetLibrary, SurvivesRandomDamage)
                                                       {Shader, SOUND_SHADER},
                                                       {Texture, SOUND_TEXTURE},
                                                       {Mesh, SOUND_MAPPING}};
-  // Most changed bytes only upset the parser. A value of another type gets past it.
-  const char* const strangers[] = {"null", "true", "-1e300", "\"\"", "[]", "[[1]]", "{}"};
   std::mt19937 random(17);
-  const auto damage = [&](std::string file)
-  {
-    if (random() % 4 == 0)
-      return file.substr(0, random() % file.size());
-    file[random() % file.size()] = char(random());
-    return file;
-  };
 
   int accepted = 0;
   for (int round = 0; round < 2000; ++round)
   {
     auto [type, text] = sound_files[round % std::size(sound_files)];
-    if (const std::size_t colon = text.find(':', random() % text.size()); colon != text.npos)
-      text.insert(colon + 1,
-                  fmt::format("{}, \"was\":", strangers[random() % std::size(strangers)]));
     if (type == Mesh)
-      folder.Write("m.mesh", damage(SoundMesh()));
-    accepted += Load(type, random() % 3 == 0 ? damage(text) : text) != 0;
+      folder.Write("m.mesh", WithRandomDamage(SoundMesh(), random));
+    accepted += Load(type, WithRandomJsonDamage(text, random)) != 0;
   }
   EXPECT_GT(accepted, 100);
 }

@@ -42,6 +42,12 @@ protected:
     pixel_block.color = pixel_block.k = {};
     pixel_block.konstLookup = {};
     pixel_block.czslope = {};
+    // A unit's size and modes are those of the last texture that was loaded into it.
+    for (u32 unit = 0; unit < 8; ++unit)
+    {
+      pixel_block.texdim[unit][0] = pixel_block.texdim[unit][1] = 0;
+      pixel_block.bpmem_pack2[unit][2] = pixel_block.bpmem_pack2[unit][3] = 0;
+    }
     if (!bpmem.fog_range.base.enabled)
       pixel_block.cfogrange = {};
     for (u32 stage = bpmem.genMode.last_tev_stage + 1; stage < MAX_TEV_STAGES; ++stage)
@@ -194,7 +200,7 @@ TEST_F(RegisterWrites, LeaveNothingStale)
   const auto followed = DrawAndCapture();
   WriteAgainAfter([this] { Start(); });
   EXPECT_TRUE(DrawAndCapture() == followed);
-  // Random registers make shaders that assert.
+  // Random registers name textures outside memory, and make shaders that assert.
   video.TakeAlerts();
 }
 

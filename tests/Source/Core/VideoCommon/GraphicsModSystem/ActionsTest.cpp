@@ -54,12 +54,14 @@ TEST_P(ModActions, SkipRemovesDrawsAndCopiesUntilTheModIsSwitchedOff)
 TEST_P(ModActions, MoveAndScaleChangeOnlyTheProjectionsThatTheyName)
 {
   const std::string flat = R"({"type": "projection", "value": "2d"})";
-  const std::string marked = fmt::format(
-      R"({{"type": "projection", "value": "2d", "texture_filename": "{}"}})", FindTextureName(MARKED));
-  WriteMod("mod", {{flat, "move", R"({"X": 0.25})"},
-                   {marked, "scale", R"({"X": 1, "Y": -1})"},
-                   {R"({"type": "projection", "value": "3d"})", "scale", R"({"X": 0.5, "Y": 0.5})"},
-                   {R"({"type": "projection", "value": "3d"})", "move", R"({"Y": 1, "Z": "far"})"}});
+  const std::string marked =
+      fmt::format(R"({{"type": "projection", "value": "2d", "texture_filename": "{}"}})",
+                  FindTextureName(MARKED));
+  WriteMod("mod",
+           {{flat, "move", R"({"X": 0.25})"},
+            {marked, "scale", R"({"X": 1, "Y": -1})"},
+            {R"({"type": "projection", "value": "3d"})", "scale", R"({"X": 0.5, "Y": 0.5})"},
+            {R"({"type": "projection", "value": "3d"})", "move", R"({"Y": 1, "Z": "far"})"}});
   Add("mod");
   Start();
 
@@ -92,7 +94,10 @@ TEST_P(ModActions, ScaleResizesACopyAndPrintTellsOfEachHook)
 
   struct Counter : GraphicsModAction
   {
-    void OnTextureCreate(TextureCreateArguments* texture) override { texels += texture->width * texture->height; }
+    void OnTextureCreate(TextureCreateArguments* texture) override
+    {
+      texels += texture->width * texture->height;
+    }
     void OnFrameEnd() override { ++frames; }
     u32 texels = 0, frames = 0;
   };
@@ -102,7 +107,8 @@ TEST_P(ModActions, ScaleResizesACopyAndPrintTellsOfEachHook)
 
   scene->Texture(MARKED).Quad(LEFT).Texture(MARKED).Quad(RIGHT);
   CopyAsTexture(32, 0x100000);
-  EXPECT_EQ(Load({0x100000, TextureFormat::RGBA8})->texture->GetRect(), (Common::Rectangle<int>{0, 0, 80, 32}));
+  EXPECT_EQ(Load({0x100000, TextureFormat::RGBA8})->texture->GetRect(),
+            (Common::Rectangle<int>{0, 0, 80, 32}));
   EXPECT_EQ(RAM()[0x100000 + 32 * 32 * 4 - 64], 0xFF);
   EXPECT_EQ(RAM()[0x100000 + 32 * 32 * 4], 0);
   EXPECT_EQ(EndFrame().GetRect(), (Common::Rectangle<int>{0, 0, 32, 1}));
@@ -125,7 +131,8 @@ struct Paint : GraphicsModAction
   {
     *draw->custom_pixel_shader = {
         "void process_fragment(in PelorinFragmentInput given, out PelorinFragmentOutput result) {"
-        "  pelorin_process_emulated_fragment(given, result); result.main += " + expression + "; }",
+        "  pelorin_process_emulated_fragment(given, result); result.main += " +
+            expression + "; }",
         "ivec4 paint;"};
     *draw->custom_uniforms = {reinterpret_cast<const u8*>(paint.data()), sizeof(paint)};
   }

@@ -11,10 +11,10 @@ struct Restless : GraphicsModAction
 {
   void OnDrawStarted(DrawStartedArguments* draw) override
   {
-    draw->custom_pixel_shader->emplace().code =
-        fmt::format("void process_fragment(in PelorinFragmentInput a, out PelorinFragmentOutput b) "
-                    "{{ pelorin_process_emulated_fragment(a, b); b.main.g = {}; }}",
-                    count++);
+    draw->custom_pixel_shader->emplace().code = fmt::format(
+        "void process_fragment(in PelorinFragmentInput a, out PelorinFragmentOutput b) "
+        "{{ pelorin_process_emulated_fragment(a, b); b.main.g = {}; }}",
+        count++);
   }
   int count = 0;
 };
@@ -38,12 +38,16 @@ TEST_P(BusyMods, AStopMayComeWhileFilesLoadAndShadersCompile)
     {
       scene->Texture(texture).Quad({0, 0, 8, 8});
       if (frame % 4 == 2)
-        Edit(frame % 8 == 2 ? "example/shaders/dim.frag" : "example/materials/tint.json", "{", "{ ");
+        Edit(frame % 8 == 2 ? "example/shaders/dim.frag" : "example/materials/tint.json", "{",
+             "{ ");
       EndFrame(64, 64);
     }
   }
 
   scene->Clear(RED);
-  EXPECT_TRUE(Eventually([&] { return IsNear(ReadPicture(EndFrame(64, 64)).At(5, 5), {191, 0, 0}); }));
+  EXPECT_TRUE(Eventually(
+      [&] {
+        return IsNear(ReadPicture(EndFrame(64, 64)).At(5, 5), {191, 0, 0});
+      }));
 }
 }  // namespace

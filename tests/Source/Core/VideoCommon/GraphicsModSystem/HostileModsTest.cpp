@@ -51,7 +51,8 @@ TEST_P(HostileMods, AreLeftOutWhileTheSoundOneBesideThemWorks)
   { Edit(mod + "/shader.frag", "void", fmt::format("#include \"{}\"\nvoid", file)); };
   const auto chain = [&](Name mod, int followers)
   {
-    const std::string assets = Repeat(followers, R"({{"name": ")" + mod + R"( {0}", "data": {{"m": "{0}.json"}}}})");
+    const std::string assets =
+        Repeat(followers, R"({{"name": ")" + mod + R"( {0}", "data": {{"m": "{0}.json"}}}})");
     Edit(mod + "/metadata.json", R"("assets": [)", R"("assets": [)" + assets + ",");
     for (int i = followers - 1; i >= -1; --i)
     {
@@ -67,30 +68,51 @@ TEST_P(HostileMods, AreLeftOutWhileTheSoundOneBesideThemWorks)
     std::function<void(Name)> spoil;
     std::string line;
   } cases[] = {
-      {"piped texture", [&](Name m) { use_texture(m), Replace(m + "/it.png"); }, "'piped texture texture'"},
-      {"endless texture", [&](Name m) { use_texture(m), Replace(m + "/it.png", "/dev/zero"); }, "'endless texture texture'"},
+      {"piped texture", [&](Name m) { use_texture(m), Replace(m + "/it.png"); },
+       "'piped texture texture'"},
+      {"endless texture", [&](Name m) { use_texture(m), Replace(m + "/it.png", "/dev/zero"); },
+       "'endless texture texture'"},
       {"piped shader", [&](Name m) { Replace(m + "/shader.frag"); }, "'piped shader shader' error"},
-      {"endless shader", [&](Name m) { Replace(m + "/shader.vert", "/dev/zero"); }, "'endless shader shader' error"},
+      {"endless shader", [&](Name m) { Replace(m + "/shader.vert", "/dev/zero"); },
+       "'endless shader shader' error"},
       {"root", [&](Name m) { Replace(m + "/material.json", "/"); }, "'root' error"},
-      {"two types", [&](Name m) { WriteMaterial(m, "", R"({"asset": "two types"})"); }, "'two types' expected to have a texture entry"},
-      {"loop", [&](Name m) { WriteMaterial(m, "", "", "loop"); }, "'loop' can't be used: the material follows itself"},
-      {"ring", [&](Name m) { chain(m, 2), Edit(m + "/1.json", R"("")", R"("ring")"); }, "'ring' can't be used: the material follows itself"},
-      {"chain", [&](Name m) { chain(m, 16); }, "'chain' can't be used: too many materials follow it"},
-      {"entries", [&](Name m) { WriteMaterial(m, "", Repeat(8, "{{}}")); }, "'entries' can't be used: the material has too many textures"},
-      {"samplers", [&](Name m) { WriteShaderMetadata(m, "", Repeat(8, R"({{"name": "s{}", "type": 1}})")); }, "the shader has too many samplers"},
-      {"values", [&](Name m) { WriteMaterial(m, Repeat(1001, R"({{"type": "int"}})")); }, "the material has too many properties"},
-      {"properties", [&](Name m) { WriteShaderMetadata(m, Repeat(1001, R"({{"type": "int", "code_name": "p{}", "description": ""}})")); }, "the shader has too many properties"},
-      {"kind", [&](Name m) { use_texture(m), WriteShaderMetadata(m, "", R"({"name": "s", "type": 2})"); }, "texture 0 is not of the kind that the shader samples"},
+      {"two types", [&](Name m) { WriteMaterial(m, "", R"({"asset": "two types"})"); },
+       "'two types' expected to have a texture entry"},
+      {"loop", [&](Name m) { WriteMaterial(m, "", "", "loop"); },
+       "'loop' can't be used: the material follows itself"},
+      {"ring", [&](Name m) { chain(m, 2), Edit(m + "/1.json", R"("")", R"("ring")"); },
+       "'ring' can't be used: the material follows itself"},
+      {"chain", [&](Name m) { chain(m, 16); },
+       "'chain' can't be used: too many materials follow it"},
+      {"entries", [&](Name m) { WriteMaterial(m, "", Repeat(8, "{{}}")); },
+       "'entries' can't be used: the material has too many textures"},
+      {"samplers",
+       [&](Name m) { WriteShaderMetadata(m, "", Repeat(8, R"({{"name": "s{}", "type": 1}})")); },
+       "the shader has too many samplers"},
+      {"values", [&](Name m) { WriteMaterial(m, Repeat(1001, R"({{"type": "int"}})")); },
+       "the material has too many properties"},
+      {"properties",
+       [&](Name m)
+       {
+         WriteShaderMetadata(
+             m, Repeat(1001, R"({{"type": "int", "code_name": "p{}", "description": ""}})"));
+       },
+       "the shader has too many properties"},
+      {"kind",
+       [&](Name m) { use_texture(m), WriteShaderMetadata(m, "", R"({"name": "s", "type": 2})"); },
+       "texture 0 is not of the kind that the shader samples"},
       {"cube", use_two_faces, "a cube map needs six square faces"},
-      {"climber", [&](Name m) { include(m, "../example/shaders/colour.glsl"); }, "'climber shader' can't be used"},
+      {"climber", [&](Name m) { include(m, "../example/shaders/colour.glsl"); },
+       "'climber shader' can't be used"},
       {"mirror", [&](Name m) { include(m, "shader.frag"); }, "'mirror shader' can't be used"},
   };
 
   CopyExampleMod();
   for (const auto& c : cases)
   {
-    WriteMaterialMod(c.name, Target("xfb", "xfb1_64x32_6"), "frag_output.main.r = 1.0;",
-                     fmt::format(R"({{"name": "{} texture", "data": {{"texture": "it.png"}}}})", c.name));
+    WriteMaterialMod(
+        c.name, Target("xfb", "xfb1_64x32_6"), "frag_output.main.r = 1.0;",
+        fmt::format(R"({{"name": "{} texture", "data": {{"texture": "it.png"}}}})", c.name));
     ASSERT_TRUE(Picture(4, 4).Save(folders / (c.name + "/it.png")));
     c.spoil(c.name);
     Add(c.name);
@@ -99,8 +121,10 @@ TEST_P(HostileMods, AreLeftOutWhileTheSoundOneBesideThemWorks)
                     {R"({"type": "projection", "value": "3d"})", "move", R"({"X": 1e300})"}});
   Add("huge");
   // At every limit.
-  WriteMaterialMod("sound", Target("xfb", "xfb1_64x32_6"), "frag_output.main.b += 16.0 / 255.0 + p999;");
-  WriteShaderMetadata("sound", Repeat(1000, R"({{"type": "float", "code_name": "p{}", "description": ""}})"),
+  WriteMaterialMod("sound", Target("xfb", "xfb1_64x32_6"),
+                   "frag_output.main.b += 16.0 / 255.0 + p999;");
+  WriteShaderMetadata("sound",
+                      Repeat(1000, R"({{"type": "float", "code_name": "p{}", "description": ""}})"),
                       Repeat(7, R"({{"name": "s{}", "type": 1}})"));
   chain("sound", 15);
   Add("sound");

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "Common/Matrix.h"
+#include "RandomDamage.h"
 #include "Source/Core/VideoCommon/GraphicsModSystem/ModRig.h"
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsModGroup.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModActionFactory.h"
@@ -252,5 +253,46 @@ TEST_F(ModFiles, ASmallFileCannotMultiplyItselfIntoAllOfTheMemory)
   ExpectOneLineWith("have too many targets");
   EXPECT_EQ(manager.GetDrawStartedActions("greedy").size(), 1'000'000u);
   EXPECT_EQ(manager.GetDrawStartedActions("sound").size(), 4u);
+}
+
+const std::string SOUND_MOD = R"({"meta": {"title": "T", "author": "A", "description": "D"},
+  "groups": [{"name": "g", "targets": [{"type": "efb", "texture_filename": "efb1_n1_640x528_6"},
+      {"type": "draw_started", "texture_filename": "xfb1_n1_8x8_6"},
+      {"type": "projection", "value": "2d", "texture_filename": "hud"}]}],
+  "features": [{"group": "g", "action": "move", "action_data": {"X": 2, "Y": 3, "Z": 4}},
+      {"group": "g", "action": "scale", "action_data": {"X": 2, "Y": 3, "Z": 4}},
+      {"group": "g", "action": "custom_pipeline", "action_data": {"material_asset": "m"}}],
+  "assets": [{"name": "m", "data": {"metadata": "m.json"}}]})";
+const std::string SOUND_GROUP =
+    R"({"mods": [{"source": "user", "path": "m/metadata.json", "enabled": true, "weight": 3}]})";
+
+TEST_F(ModFiles, AMoveActsOnAProjectionWithItsTexture)
+{
+  WriteMod("m/metadata.json", SOUND_MOD);
+  GraphicsModManager manager;
+  manager.Load(LoadGroup(SOUND_GROUP));
+  const auto actions = manager.GetProjectionTextureActions(ProjectionType::Orthographic, "hud");
+  ASSERT_EQ(actions.size(), 3u);
+
+  Common::Matrix44 matrix = Common::Matrix44::Identity();
+  ProjectionArguments projection{&matrix};
+  actions[0]->OnProjectionAndTexture(&projection);
+  EXPECT_THAT((std::array{matrix.data[3], matrix.data[7], matrix.data[11]}), ElementsAre(2, 3, 4));
+}
+
+TEST_F(ModFiles, SurviveRandomDamage)
+{
+  std::mt19937 random(17);
+  int accepted = 0;
+  for (int round = 0; round < 1000; ++round)
+  {
+    const bool in_the_group = round % 4 == 0;
+    WriteMod("m/metadata.json", in_the_group ? SOUND_MOD : WithRandomJsonDamage(SOUND_MOD, random));
+    GraphicsModManager manager;
+    manager.Load(LoadGroup(in_the_group ? WithRandomJsonDamage(SOUND_GROUP, random) : SOUND_GROUP));
+    accepted += !manager.GetEFBActions({528, 640, TextureFormat::RGBA8}).empty();
+  }
+  EXPECT_GT(accepted, 100);
+  EXPECT_LT(accepted, 900);
 }
 }  // namespace

@@ -42,8 +42,9 @@ void ModRig::WriteMod(const std::string& name, const std::vector<Feature>& featu
   }
   folders.Write(
       name + "/metadata.json",
-      fmt::format(R"({{"meta": {{"title": "{}"}}, "groups": [{}], "features": [{}], "assets": [{}]}})",
-                  name, groups, uses, assets));
+      fmt::format(
+          R"({{"meta": {{"title": "{}"}}, "groups": [{}], "features": [{}], "assets": [{}]}})",
+          name, groups, uses, assets));
 }
 
 void ModRig::WriteMaterialMod(const std::string& name, const std::string& target,
@@ -89,7 +90,8 @@ void ModRig::CopyExampleMod()
 
 void ModRig::Edit(const std::string& file, std::string_view from, std::string_view to)
 {
-  std::string text = FileUtil::ReadRegularFile(folders / file, FileUtil::MAX_TEXT_FILE_SIZE).value();
+  std::string text =
+      FileUtil::ReadRegularFile(folders / file, FileUtil::MAX_TEXT_FILE_SIZE).value();
   // As editors save, and so that no loader sees half of it.
   std::filesystem::rename(folders.Write("saving", text.replace(text.find(from), from.size(), to)),
                           folders / file);

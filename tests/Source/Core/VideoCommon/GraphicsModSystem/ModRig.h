@@ -58,8 +58,8 @@ protected:
   /// Makes an XFB of the EFB's top left part, puts it out and returns its texture.
   const AbstractTexture& EndFrame(int width = 64, int height = 32);
   /// Repeats `step` until it holds, for a generous time.
-  [[nodiscard]] static testing::AssertionResult
-  Eventually(const std::function<testing::AssertionResult()>& step);
+  [[nodiscard]] static testing::AssertionResult Eventually(
+      const std::function<testing::AssertionResult()>& step);
 
   /// OpenGL's judge tells of them too. Any other complaint fails the test.
   void TakeComplaintsOfRefusedShaders();
@@ -73,6 +73,6 @@ protected:
 testing::AssertionResult IsNear(const Colour& actual, const Colour& expected);
 std::size_t CountOf(std::string_view text, std::string_view part);
 
-#define ON_BOTH_RENDERERS(Suite)                                             \
+#define ON_BOTH_RENDERERS(Suite)                                       \
   INSTANTIATE_TEST_SUITE_P(On, Suite, testing::Values(VULKAN, OPENGL), \
                            testing::PrintToStringParamName())

@@ -10,7 +10,10 @@ public:
   explicit MoveAction(const Common::Vec3& offset) : m_offset(offset) {}
 
   void OnProjection(ProjectionArguments* projection) override;
-  void OnProjectionAndTexture(ProjectionArguments* projection) override { OnProjection(projection); }
+  void OnProjectionAndTexture(ProjectionArguments* projection) override
+  {
+    OnProjection(projection);
+  }
 
 private:
   const Common::Vec3 m_offset;

@@ -12,7 +12,10 @@ public:
   /// A side whose factor is not above 0 keeps its size.
   void OnEFB(EFBArguments* copy) override;
   void OnProjection(ProjectionArguments* projection) override;
-  void OnProjectionAndTexture(ProjectionArguments* projection) override { OnProjection(projection); }
+  void OnProjectionAndTexture(ProjectionArguments* projection) override
+  {
+    OnProjection(projection);
+  }
 
 private:
   const Common::Vec3 m_factors;
