@@ -9,7 +9,7 @@
 
 #include "Common/Types.h"
 
-/// Prints a value by a table of names. The letter of the format specification picks the form:
+/// Prints a value by a table of names. The letter in the format string picks the form:
 ///
 ///     {} or {:u}   Less (1)          Invalid (9)
 ///     {:n}         Less              Invalid (9)
