@@ -28,6 +28,8 @@ struct TextureCache : testing::Test
   {
     backend.capabilities.supports_texel_buffers = true;
     ASSERT_TRUE(video.Start(backend));
+    // The start uploads textures of its own.
+    backend.Forget();
     FillWithNoise(RAM().subspan(HERE, 0x20000), 1);
   }
 
