@@ -22,8 +22,10 @@ find_package(LibLZMA REQUIRED)
 find_package(BZip2 REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(CURL REQUIRED)
-find_package(GTest)
-find_package(benchmark)
+if(MORVIN_TESTS)
+  find_package(GTest REQUIRED)
+  find_package(benchmark REQUIRED)
+endif()
 
 # An imported target NAME from the pkg-config module MODULE.
 function(import_pkg_config name module)
