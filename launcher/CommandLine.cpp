@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "Common/FileUtil.h"
+#include "Common/UserPaths.h"
 
 namespace Launcher
 {

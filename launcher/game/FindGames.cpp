@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/FileUtil.h"
+#include "Common/FolderWalk.h"
 #include "DiscIO/Volume.h"
 #include "launcher/game/DefaultGame.h"
 #include "launcher/game/DiscIds.h"

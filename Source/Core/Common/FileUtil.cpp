@@ -1,25 +1,17 @@
 #include "Common/FileUtil.h"
 
-#include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
-#include <deque>
 #include <filesystem>
 #include <memory>
-#include <set>
 #include <utility>
 
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "Common/FolderWalk.h"
 #include "Common/Log.h"
 #include "Common/StdioFile.h"
-#include "Common/Text.h"
 
 namespace fs = std::filesystem;
 
@@ -27,95 +19,11 @@ namespace FileUtil
 {
 namespace
 {
-struct UserPath
-{
-  UserPathIndex index;
-  const char* path;  // below the user directory; folders end with "/"
-};
-constexpr UserPath USER_PATHS[] = {
-    {UserPathIndex::User, ""},
-    {UserPathIndex::Config, "Config/"},
-    {UserPathIndex::PipelineUidCaches, "Cache/Pipelines/"},
-    {UserPathIndex::ShaderCaches, "Cache/Shaders/"},
-    {UserPathIndex::PostProcessingShaders, "Shaders/"},
-    {UserPathIndex::FailedShaders, "Dump/FailedShaders/"},
-    {UserPathIndex::FrameDumps, "Dump/Frames/"},
-    {UserPathIndex::TextureDumps, "Dump/Textures/"},
-    {UserPathIndex::DSPDumps, "Dump/DSP/"},
-    {UserPathIndex::OnScreenFont, "Load/Fonts/"},
-    {UserPathIndex::FrameTimeLogs, "Logs/FrameTimes/"},
-    {UserPathIndex::GraphicsMods, "Load/GraphicMods/"},
-    {UserPathIndex::CustomTextures, "Load/Textures/"},
-    {UserPathIndex::Logs, "Logs/"},
-    {UserPathIndex::PostProcessingOptions, "Config/PostProcessing.ini"},
-    {UserPathIndex::KeyFile, "keys.bin"},
-};
-
-std::array<std::string, USER_PATH_COUNT>& GetUserPaths()
-{
-  // Never destroyed: static objects save their files while they go.
-  static auto& paths = *new std::array<std::string, USER_PATH_COUNT>;
-  return paths;
-}
-
 std::error_code LastError()
 {
   return {errno, std::system_category()};
 }
 }  // namespace
-
-bool SetUserDirectory(std::string directory)
-{
-  auto& paths = GetUserPaths();
-  paths.fill({});
-  if (directory.empty())
-    return true;
-
-  std::error_code error;
-  directory = fs::absolute(directory, error).string();
-  if (!directory.ends_with('/'))
-    directory += '/';
-  for (const UserPath& entry : USER_PATHS)
-  {
-    std::string& path = paths[std::size_t(entry.index)];
-    path = directory + entry.path;
-    if (path.ends_with('/') && !error)
-      fs::create_directories(path, error);
-  }
-  if (error)
-    LogError(LogType::General, "SetUserDirectory: failed on {}: {}", directory, error.message());
-  return !error;
-}
-
-const std::string& LookUpUserPath(UserPathIndex index)
-{
-  return GetUserPaths()[std::size_t(index)];
-}
-
-std::string FindUserDataFolder()
-{
-  const char* data = std::getenv("XDG_DATA_HOME");
-  if (data && *data == '/')
-    return data;
-  const char* home = std::getenv("HOME");
-  if (!home || *home == '\0')
-  {
-    const passwd* user = getpwuid(getuid());
-    home = user ? user->pw_dir : "";
-  }
-  return std::string(home) + "/.local/share";
-}
-
-const std::string& GetSysFolder()
-{
-  static const std::string& folder = *new std::string(
-      []
-      {
-        std::error_code error;
-        return (fs::read_symlink("/proc/self/exe", error).parent_path() / "Sys/").string();
-      }());
-  return folder;
-}
 
 bool Exists(const std::string& path)
 {
@@ -267,66 +175,3 @@ bool OpenOutputFileStream(std::ofstream* stream, const std::string& path,
   return stream->is_open();
 }
 }  // namespace FileUtil
-
-namespace Common
-{
-static bool EndsInOneOf(std::string_view name, const std::vector<std::string>& extensions)
-{
-  return std::any_of(extensions.begin(), extensions.end(),
-                     [name](const std::string& extension)
-                     {
-                       return name.size() >= extension.size() &&
-                              EqualsIgnoringCase(name.substr(name.size() - extension.size()),
-                                                 extension);
-                     });
-}
-
-std::vector<std::string> DoFileSearch(const std::vector<std::string>& folders,
-                                      const std::vector<std::string>& extensions, bool recursive)
-{
-  std::set<std::string> found;
-  std::set<std::pair<dev_t, ino_t>> visited;
-  std::deque<std::pair<fs::path, fs::path>> waiting;  // a folder, and where its search began
-  for (const std::string& folder : folders)
-    waiting.emplace_back(folder, folder);
-  while (!waiting.empty())
-  {
-    const auto [folder, start] = std::move(waiting.front());
-    waiting.pop_front();
-    struct stat status;
-    if (::stat(folder.c_str(), &status) == 0 &&
-        !visited.emplace(status.st_dev, status.st_ino).second)
-      continue;
-
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error))
-    {
-      std::error_code broken_link;
-      if (entry->is_directory(broken_link))
-      {
-        if (!recursive || !MayEnterFolder(entry->path(), start))
-          continue;
-        // Links wait until the end, so that a folder goes by its own name where it has one here.
-        if (entry->is_symlink(broken_link))
-          waiting.emplace_back(entry->path(), start);
-        else
-          waiting.emplace_front(entry->path(), start);
-      }
-      else if (EndsInOneOf(entry->path().filename().native(), extensions))
-      {
-        if (entry->is_regular_file(broken_link))
-          found.insert(entry->path().string());
-        else if (entry->is_other(broken_link))  // reading a pipe or a device may never end
-          LogWarning(LogType::General, "Left out {}: it is not a regular file",
-                     entry->path().string());
-      }
-    }
-    if (error)
-    {
-      LogError(LogType::General, "{} error on {}: {}", __func__, folder.string(), error.message());
-    }
-  }
-  return {found.begin(), found.end()};
-}
-}  // namespace Common

@@ -1,8 +1,14 @@
 #include "Common/FolderWalk.h"
 
 #include <algorithm>
+#include <deque>
 #include <set>
-#include <vector>
+#include <utility>
+
+#include <sys/stat.h>
+
+#include "Common/Log.h"
+#include "Common/Text.h"
 
 namespace Common
 {
@@ -56,5 +62,65 @@ void WalkFolder(const fs::path& folder,
         pending.push_back(entry.path());
     }
   }
+}
+
+static bool EndsInOneOf(std::string_view name, const std::vector<std::string>& extensions)
+{
+  return std::any_of(extensions.begin(), extensions.end(),
+                     [name](const std::string& extension)
+                     {
+                       return name.size() >= extension.size() &&
+                              EqualsIgnoringCase(name.substr(name.size() - extension.size()),
+                                                 extension);
+                     });
+}
+
+std::vector<std::string> DoFileSearch(const std::vector<std::string>& folders,
+                                      const std::vector<std::string>& extensions, bool recursive)
+{
+  std::set<std::string> found;
+  std::set<std::pair<dev_t, ino_t>> visited;
+  std::deque<std::pair<fs::path, fs::path>> waiting;  // a folder, and where its search began
+  for (const std::string& folder : folders)
+    waiting.emplace_back(folder, folder);
+  while (!waiting.empty())
+  {
+    const auto [folder, start] = std::move(waiting.front());
+    waiting.pop_front();
+    struct stat status;
+    if (::stat(folder.c_str(), &status) == 0 &&
+        !visited.emplace(status.st_dev, status.st_ino).second)
+      continue;
+
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error))
+    {
+      std::error_code broken_link;
+      if (entry->is_directory(broken_link))
+      {
+        if (!recursive || !MayEnterFolder(entry->path(), start))
+          continue;
+        // Links wait until the end, so that a folder goes by its own name where it has one here.
+        if (entry->is_symlink(broken_link))
+          waiting.emplace_back(entry->path(), start);
+        else
+          waiting.emplace_front(entry->path(), start);
+      }
+      else if (EndsInOneOf(entry->path().filename().native(), extensions))
+      {
+        if (entry->is_regular_file(broken_link))
+          found.insert(entry->path().string());
+        else if (entry->is_other(broken_link))  // reading a pipe or a device may never end
+          LogWarning(LogType::General, "Left out {}: it is not a regular file",
+                     entry->path().string());
+      }
+    }
+    if (error)
+    {
+      LogError(LogType::General, "{} error on {}: {}", __func__, folder.string(), error.message());
+    }
+  }
+  return {found.begin(), found.end()};
 }
 }  // namespace Common

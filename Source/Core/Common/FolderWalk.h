@@ -2,6 +2,8 @@
 
 #include <filesystem>
 #include <functional>
+#include <string>
+#include <vector>
 
 namespace Common
 {
@@ -17,4 +19,9 @@ bool MayEnterFolder(const std::filesystem::path& folder, const std::filesystem::
 /// the walk; a folder without access is skipped. Each real folder is entered once.
 void WalkFolder(const std::filesystem::path& folder,
                 const std::function<bool(const std::filesystem::directory_entry& entry)>& visit);
+
+/// Files below `folders` whose names end in one of `extensions` (with their dots, in any case),
+/// sorted and without duplicates. Directory links are followed; each real folder is visited once.
+std::vector<std::string> DoFileSearch(const std::vector<std::string>& folders,
+                                      const std::vector<std::string>& extensions, bool recursive);
 }  // namespace Common

@@ -4,7 +4,7 @@
 #include <xmmintrin.h>
 #include <cstdio>
 
-#include "Common/FloatUtil.h"
+#include "Common/HostFloatMode.h"
 
 namespace Common
 {

@@ -65,9 +65,4 @@ void WaitableSleepTimer::SleepUntil(std::chrono::steady_clock::time_point time)
   static_cast<void>(slack);
   SleepUntilSteadyTime(time);
 }
-
-std::string Profiler::FormatAllStats()
-{
-  return {};
-}
 }  // namespace Common

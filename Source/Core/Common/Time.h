@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <string>
 
 #include "Common/Types.h"
 
@@ -33,10 +32,4 @@ class WaitableSleepTimer
 public:
   void SleepUntil(std::chrono::steady_clock::time_point time);
 };
-
-namespace Profiler
-{
-/// A table of the registered profilers; empty, since no part of the program registers one.
-std::string FormatAllStats();
-}  // namespace Profiler
 }  // namespace Common

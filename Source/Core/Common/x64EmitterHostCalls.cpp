@@ -5,7 +5,6 @@ namespace X64
 namespace
 {
 constexpr std::size_t SHADOW_SIZE = 32;
-constexpr HostRegisterSet GENERAL_REGISTERS = HostRegisterSet::FromBits(0xFFFF);
 
 /// From RSP upwards: shadow area, the caller's own bytes, vector registers, pushed registers.
 struct FrameLayout

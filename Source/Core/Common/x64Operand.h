@@ -36,6 +36,8 @@ constexpr u32 VectorMember(X64Reg xmm)
   return 16 + xmm;
 }
 
+constexpr HostRegisterSet GENERAL_REGISTERS = HostRegisterSet::FromBits(0xFFFF);
+
 /// What a host function may change under the Microsoft convention, and what it must keep.
 constexpr HostRegisterSet CALLER_SAVED_REGISTERS = HostRegisterSet::FromBits(0x003F0F07);
 constexpr HostRegisterSet CALLEE_SAVED_REGISTERS =

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "Common/Alert.h"
-#include "Common/FileUtil.h"
 #include "Common/Memory.h"
+#include "Common/UserPaths.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/GeometryShaderManager.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"

@@ -11,6 +11,7 @@
 #include "Common/FileUtil.h"
 #include "Common/IniDocument.h"
 #include "Common/Log.h"
+#include "Common/UserPaths.h"
 
 namespace Config
 {

@@ -8,6 +8,7 @@
 #include "Common/FileUtil.h"
 #include "Common/StdioFile.h"
 #include "Common/Swap.h"
+#include "Common/UserPaths.h"
 #include "Core/DSP/DSPDisassembler.h"
 
 namespace DSP::DSPCodeUtil

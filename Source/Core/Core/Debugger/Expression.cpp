@@ -11,7 +11,7 @@
 
 #include <fmt/format.h>
 
-#include "Common/FloatUtil.h"
+#include "Common/HostFloatMode.h"
 #include "Common/Log.h"
 #include "Core/Core.h"
 #include "Core/Debugger/Callstack.h"

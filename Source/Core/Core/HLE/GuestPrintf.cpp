@@ -5,7 +5,7 @@
 #include <charconv>
 #include <cstdio>
 
-#include "Common/FloatUtil.h"
+#include "Common/HostFloatMode.h"
 #include "Common/Text.h"
 #include "Core/Core.h"
 #include "Core/PowerPC/MMU/MMU.h"

@@ -4,7 +4,7 @@
 
 #include "AudioCommon/AudioCommon.h"
 #include "Common/Config/Layers.h"
-#include "Common/FloatUtil.h"
+#include "Common/HostFloatMode.h"
 #include "Common/Thread.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"

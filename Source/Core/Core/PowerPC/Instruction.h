@@ -65,6 +65,13 @@ union Instruction
   /// The special-purpose register of mfspr, mtspr and mftb, whose halves stand swapped in the word.
   constexpr u32 SPR() const { return ((word >> 16) & 0x1F) | ((word >> 6) & 0x3E0); }
 
+  /// Ones from bit MB to bit ME, around the end of the word if need be. Bit 0 is the highest.
+  u32 RotateMask() const
+  {
+    const u32 mask = (0xFFFFFFFFu >> MB) ^ (0x7FFFFFFFu >> ME);
+    return MB <= ME ? mask : ~mask;
+  }
+
   friend constexpr bool operator==(Instruction a, Instruction b) { return a.word == b.word; }
 };
 static_assert(sizeof(Instruction) == sizeof(u32));

@@ -2,7 +2,8 @@
 
 #include <cmath>
 
-#include "Common/FloatUtil.h"
+#include "Common/FloatEstimates.h"
+#include "Common/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/HLE/HLE.h"

@@ -1,6 +1,6 @@
 #include "Core/PowerPC/PowerPCState.h"
 
-#include "Common/FloatUtil.h"
+#include "Common/FloatResultClass.h"
 
 namespace PowerPC
 {

@@ -5,7 +5,9 @@
 
 #include "Common/Alert.h"
 #include "Common/FileUtil.h"
+#include "Common/Profiler.h"
 #include "Common/Time.h"
+#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/System.h"

@@ -8,6 +8,7 @@
 #include <implot.h>
 
 #include "Common/FileUtil.h"
+#include "Common/UserPaths.h"
 #include "VideoCommon/VideoSettings.h"
 
 namespace

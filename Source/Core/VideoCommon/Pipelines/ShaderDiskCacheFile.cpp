@@ -7,6 +7,7 @@
 
 #include "Common/Config/Layers.h"
 #include "Common/FileUtil.h"
+#include "Common/UserPaths.h"
 #include "Common/Version.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
 

@@ -8,6 +8,7 @@
 #include "Common/Log.h"
 #include "Common/PNG.h"
 #include "Common/Thread.h"
+#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/System.h"

@@ -7,6 +7,7 @@
 #include "Common/IniDocument.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
+#include "Common/UserPaths.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoSettings.h"
 

@@ -9,7 +9,9 @@
 
 #include "Common/Config/Layers.h"
 #include "Common/FileUtil.h"
+#include "Common/FolderWalk.h"
 #include "Common/Text.h"
+#include "Common/UserPaths.h"
 #include "Core/System.h"
 #include "VideoCommon/Assets/DirectFilesystemAssetLibrary.h"
 #include "VideoCommon/Resources/CustomResourceManager.h"

@@ -6,7 +6,9 @@
 #include <sys/stat.h>
 
 #include "Common/FileUtil.h"
+#include "Common/FolderWalk.h"
 #include "Common/StdioFile.h"
+#include "Common/UserPaths.h"
 #include "TemporaryFolder.h"
 
 namespace fs = std::filesystem;

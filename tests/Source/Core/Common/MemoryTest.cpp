@@ -6,6 +6,7 @@
 
 #include "Common/MemArena.h"
 #include "Common/Memory.h"
+#include "Common/OnDemandRegion.h"
 
 using namespace Common;
 

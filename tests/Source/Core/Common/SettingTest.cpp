@@ -6,6 +6,7 @@
 #include "Common/Config/Layers.h"
 #include "Common/FileUtil.h"
 #include "Common/Log.h"
+#include "Common/UserPaths.h"
 #include "SettingTest.h"
 #include "TemporaryFolder.h"
 

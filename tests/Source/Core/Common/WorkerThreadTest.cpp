@@ -9,7 +9,7 @@
 #include <xmmintrin.h>
 
 #include "Common/AutoResetEvent.h"
-#include "Common/FloatUtil.h"
+#include "Common/HostFloatMode.h"
 #include "Common/WaitableQueue.h"
 #include "Common/WorkerThread.h"
 

@@ -21,7 +21,7 @@ DSPJitEmitter::DSPJitEmitter(DSPCore& core_, std::size_t code_space)
 void DSPJitEmitter::EmitDispatcher()
 {
   // The blocks use no vector register.
-  constexpr auto SAVED = CALLEE_SAVED_REGISTERS & HostRegisterSet::FromBits(0xFFFF);
+  constexpr auto SAVED = CALLEE_SAVED_REGISTERS & GENERAL_REGISTERS;
 
   m_enter = reinterpret_cast<Entry>(GetCursor());
   SaveRegistersAndReserveFrame(SAVED, 8);

@@ -9,7 +9,7 @@
 
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
-#include "Common/FloatUtil.h"
+#include "Common/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/Debugger/Callstack.h"

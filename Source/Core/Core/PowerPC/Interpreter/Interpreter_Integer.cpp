@@ -69,13 +69,6 @@ void ShiftRightArithmetic(PowerPCState& state, Instruction inst, u32 amount)
   SetLogicalResult(state, inst, u32(source >> amount));
 }
 
-/// Ones from bit `begin` to bit `end`, around the end of the word if need be. Bit 0 is the highest.
-constexpr u32 RotateMask(u32 begin, u32 end)
-{
-  const u32 mask = (0x7FFFFFFFu >> end) ^ (0xFFFFFFFFu >> begin);
-  return begin <= end ? mask : ~mask;
-}
-
 template <typename T>
 void Compare(PowerPCState& state, Instruction inst, T a, T b)
 {
@@ -181,7 +174,7 @@ void Interpreter::andis_rc(Interpreter& cpu, Instruction inst)
 
 void Interpreter::rlwimix(Interpreter& cpu, Instruction inst)
 {
-  const u32 mask = RotateMask(inst.MB, inst.ME);
+  const u32 mask = inst.RotateMask();
   const u32 inserted = std::rotl(cpu.m_state.gpr[inst.RS], inst.SH) & mask;
   SetLogicalResult(cpu.m_state, inst, inserted | (cpu.m_state.gpr[inst.RA] & ~mask));
 }
@@ -189,14 +182,14 @@ void Interpreter::rlwimix(Interpreter& cpu, Instruction inst)
 void Interpreter::rlwinmx(Interpreter& cpu, Instruction inst)
 {
   const u32 rotated = std::rotl(cpu.m_state.gpr[inst.RS], inst.SH);
-  SetLogicalResult(cpu.m_state, inst, rotated & RotateMask(inst.MB, inst.ME));
+  SetLogicalResult(cpu.m_state, inst, rotated & inst.RotateMask());
 }
 
 void Interpreter::rlwnmx(Interpreter& cpu, Instruction inst)
 {
   const int shift = cpu.m_state.gpr[inst.RB] & 0x1F;
   const u32 rotated = std::rotl(cpu.m_state.gpr[inst.RS], shift);
-  SetLogicalResult(cpu.m_state, inst, rotated & RotateMask(inst.MB, inst.ME));
+  SetLogicalResult(cpu.m_state, inst, rotated & inst.RotateMask());
 }
 
 void Interpreter::addx(Interpreter& cpu, Instruction inst)

@@ -4,7 +4,7 @@
 #include <tuple>
 #include <unordered_map>
 
-#include "Common/Memory.h"
+#include "Common/OnDemandRegion.h"
 #include "Core/PowerPC/Jit64/JitBlock.h"
 
 class Jit64;

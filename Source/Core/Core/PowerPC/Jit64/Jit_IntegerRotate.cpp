@@ -10,13 +10,6 @@ namespace
 {
 constexpr u32 ALL_BITS = 0xFFFFFFFF;
 
-/// The bits MB to ME, counted from the highest, and round the end when ME is the smaller.
-u32 RotationMask(PowerPC::Instruction inst)
-{
-  const u32 mask = ALL_BITS >> inst.MB ^ 0x7FFFFFFFu >> inst.ME;
-  return inst.ME < inst.MB ? ~mask : mask;
-}
-
 /// 8 or 16 for the masks that a narrow move applies; otherwise 0.
 int NarrowWidth(u32 mask)
 {
@@ -97,7 +90,7 @@ void Jit64::EmitRotateAndMask(Instruction inst)
   if (FallsBack(inst, m_options.jit_integer_off))
     return;
   const u8 amount = inst.SH;
-  const u32 mask = RotationMask(inst);
+  const u32 mask = inst.RotateMask();
   bool has_flags = false;
 
   const int width = NarrowWidth(mask);
@@ -149,13 +142,13 @@ void Jit64::EmitRotateVarAndMask(Instruction inst)
     RCOperand Rs = gpr.ClaimNoImm(inst.RS, In);
     RealizeAll(Ra, Rs);
     EmitRotateLeft(32, Ra, Rs, amount);
-    EmitFinalMask(inst, Ra, RotationMask(inst));
+    EmitFinalMask(inst, Ra, inst.RotateMask());
   }
   else
   {
     const ShiftOperands shift = ClaimShiftByCL(inst);
     ROL(32, shift.value, Reg(CL));
-    EmitFinalMask(inst, shift.value, RotationMask(inst));
+    EmitFinalMask(inst, shift.value, inst.RotateMask());
   }
 
   if (inst.Rc)
@@ -167,7 +160,7 @@ void Jit64::EmitRotateInsert(Instruction inst)
   if (FallsBack(inst, m_options.jit_integer_off))
     return;
   const u8 amount = inst.SH;
-  const u32 mask = RotationMask(inst);
+  const u32 mask = inst.RotateMask();
   bool has_flags = false;
 
   if (inst.RA == inst.RS && amount == 0)

@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "Common/FileUtil.h"
 #include "Common/Json.h"
 #include "Common/Log.h"
 #include "Common/SaturatingCast.h"
 #include "Common/Text.h"
+#include "Common/UserPaths.h"
 #include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
 
 namespace

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "Common/FileUtil.h"
+#include "Common/FolderWalk.h"
 #include "Common/Json.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
+#include "Common/UserPaths.h"
 #include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
 #include "VideoCommon/Textures/HiresTextures.h"
 

@@ -2,6 +2,7 @@
 
 #include "Common/Config/Layers.h"
 #include "Common/FileUtil.h"
+#include "Common/UserPaths.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/DSP/DSPDisassembler.h"
 #include "Core/HW/DSPLLE/DSPSymbols.h"

@@ -1,4 +1,5 @@
 #include "Common/FileUtil.h"
+#include "Common/UserPaths.h"
 #include "Source/Core/VideoBackends/OGL/Triangle.h"
 #include "VideoBackends/OGL/OGLPipeline.h"
 #include "VideoBackends/OGL/ShaderIncludes.h"

@@ -5,8 +5,9 @@
 
 #include <fmt/core.h>
 
-#include "Common/FileUtil.h"
+#include "Common/FolderWalk.h"
 #include "Common/RegularFile.h"
+#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Feed/OutputFrame.h"

@@ -4,6 +4,7 @@
 
 #include "Common/FileUtil.h"
 #include "Common/HookableEvent.h"
+#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "OverlayRig.h"
 #include "VideoCommon/Feed/OutputFrame.h"

@@ -1,4 +1,3 @@
-#include "Common/FileUtil.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Source/Core/VideoCommon/Present/Frames.h"
 #include "VideoBackends/StartVideo.h"

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/FileUtil.h"
+#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "ImageMagick.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"

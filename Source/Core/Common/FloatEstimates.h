@@ -6,10 +6,6 @@
 
 namespace Common
 {
-/// The guest's 5-bit class of a floating-point result.
-u32 ComputeFprfOfDouble(double value);
-u32 ComputeFprfOfFloat(float value);
-
 /// The guest's table-driven estimates. The relative error is at most 1/4096. No status register is
 /// touched, and the host's rounding mode does not matter. The reciprocal is exactly a single; the
 /// reciprocal square root has no more fraction bits than one, but a double's range of exponents.
@@ -30,21 +26,4 @@ struct EstimateSegment
 constexpr int ESTIMATE_REST_BITS = 18;
 extern const std::array<EstimateSegment, 32> RECIPROCAL_SEGMENTS;
 extern const std::array<EstimateSegment, 32> RECIPROCAL_SQRT_SEGMENTS;
-
-/// The host thread's rounding: 0 nearest, 1 toward zero, 2 up, 3 down, as the guest numbers them.
-/// `non_ieee` flushes denormal results to zero.
-void SetHostFloatMode(int rounding_mode, bool non_ieee);
-
-constexpr u32 DEFAULT_MXCSR = 0x1F80;
-/// Gives the host's default mode to a block of host work on the CPU thread, and then the guest's
-/// back.
-class ScopedDefaultFloatMode
-{
-public:
-  ScopedDefaultFloatMode();
-  ~ScopedDefaultFloatMode();
-
-private:
-  u32 m_saved;
-};
 }  // namespace Common

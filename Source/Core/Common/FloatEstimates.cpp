@@ -1,35 +1,13 @@
-#include "Common/FloatUtil.h"
+#include "Common/FloatEstimates.h"
 
-#include <xmmintrin.h>
 #include <array>
 #include <bit>
-#include <cmath>
 #include <limits>
 
 namespace Common
 {
 namespace
 {
-/// The guest's class of a value: sign, "unnormalised", less, greater, equal and "not a number".
-template <typename Float, typename Bits>
-u32 ComputeFprf(Float value)
-{
-  const bool negative = std::bit_cast<Bits>(value) >> (sizeof(Bits) * 8 - 1) != 0;
-  switch (std::fpclassify(value))
-  {
-    case FP_NAN:
-      return 0x11;
-    case FP_INFINITE:
-      return negative ? 0x09 : 0x05;
-    case FP_ZERO:
-      return negative ? 0x12 : 0x02;
-    case FP_SUBNORMAL:
-      return negative ? 0x18 : 0x14;
-    default:
-      return negative ? 0x08 : 0x04;
-  }
-}
-
 constexpr u64 SIGN = 0x8000000000000000;
 constexpr u64 INFINITY_BITS = 0x7FF0000000000000;
 constexpr u64 QUIET = 0x0008000000000000;
@@ -117,16 +95,6 @@ constinit const std::array<EstimateSegment, 32> RECIPROCAL_SEGMENTS = MakeRecipr
 constinit const std::array<EstimateSegment, 32> RECIPROCAL_SQRT_SEGMENTS =
     MakeReciprocalSqrtSegments();
 
-u32 ComputeFprfOfDouble(double value)
-{
-  return ComputeFprf<double, u64>(value);
-}
-
-u32 ComputeFprfOfFloat(float value)
-{
-  return ComputeFprf<float, u32>(value);
-}
-
 double EstimateReciprocal(double value)
 {
   const u64 bits = std::bit_cast<u64>(value);
@@ -177,23 +145,5 @@ double EstimateReciprocalSqrt(double value)
   const EstimateSegment& segment =
       RECIPROCAL_SQRT_SEGMENTS[(odd ? 16 : 0) + (fraction >> (FRACTION_BITS - 4))];
   return Interpolate(segment, fraction, 4, -(exponent >> 1) - 1);
-}
-
-void SetHostFloatMode(int rounding_mode, bool non_ieee)
-{
-  // The host numbers the modes nearest, down, up, toward zero.
-  constexpr std::array<u32, 4> MXCSR{0x1F80, 0x7F80, 0x5F80, 0x3F80};
-  constexpr u32 FLUSH_TO_ZERO = 0x8000;
-  _mm_setcsr(MXCSR[rounding_mode & 3] | (non_ieee ? FLUSH_TO_ZERO : 0));
-}
-
-ScopedDefaultFloatMode::ScopedDefaultFloatMode() : m_saved(_mm_getcsr())
-{
-  _mm_setcsr(DEFAULT_MXCSR);
-}
-
-ScopedDefaultFloatMode::~ScopedDefaultFloatMode()
-{
-  _mm_setcsr(m_saved);
 }
 }  // namespace Common

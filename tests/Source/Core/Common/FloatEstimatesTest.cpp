@@ -5,7 +5,8 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/FloatUtil.h"
+#include "Common/FloatEstimates.h"
+#include "Common/HostFloatMode.h"
 
 using namespace Common;
 
@@ -103,56 +104,5 @@ TEST(Estimates, TreatSpecialValuesAsTheGuestDoes)
     EXPECT_EQ(std::bit_cast<u64>(EstimateReciprocalSqrt(c.value)),
               std::bit_cast<u64>(c.reciprocal_sqrt))
         << c.value;
-  }
-}
-
-TEST(ResultClass, NamesEveryKindOfValue)
-{
-  struct
-  {
-    double value;
-    u32 of_double;
-    u32 of_float;
-  } const cases[] = {
-      {std::numeric_limits<double>::quiet_NaN(), 0x11, 0x11},
-      {-INFINITE, 0x09, 0x09},
-      {-1.5, 0x08, 0x08},
-      {-0x1p-140, 0x08, 0x18},
-      {-0.0, 0x12, 0x12},
-      {0.0, 0x02, 0x02},
-      {0x1p-140, 0x04, 0x14},
-      {0x1p-1060, 0x14, 0x02},
-      {1.5, 0x04, 0x04},
-      {INFINITE, 0x05, 0x05},
-  };
-  for (const auto& c : cases)
-  {
-    EXPECT_EQ(ComputeFprfOfDouble(c.value), c.of_double) << c.value;
-    EXPECT_EQ(ComputeFprfOfFloat(float(c.value)), c.of_float) << c.value;
-  }
-}
-
-TEST(HostFloatMode, RoundsAsTheGuestAsksAndComesBack)
-{
-  // 1 + 2^-60 and its opposite, in the guest's order: nearest, toward zero, up, down.
-  const double expected[4][2] = {{1, -1}, {1, -1}, {1 + 0x1p-52, -1}, {1, -1 - 0x1p-52}};
-  for (int mode = 0; mode < 4; ++mode)
-  {
-    volatile double one = 1, little = 0x1p-60, smallest = 0x1p-1022;
-    SetHostFloatMode(mode, mode == 1);
-    const double up = one + little, down = -one - little;
-    const double denormal = smallest / 2;
-    double inside;
-    {
-      ScopedDefaultFloatMode scope;
-      inside = one + little;
-    }
-    const double after = one + little;
-    SetHostFloatMode(0, false);
-    EXPECT_EQ(up, expected[mode][0]) << mode;
-    EXPECT_EQ(down, expected[mode][1]) << mode;
-    EXPECT_EQ(denormal, mode == 1 ? 0 : 0x1p-1023) << mode;
-    EXPECT_EQ(inside, 1) << mode;
-    EXPECT_EQ(after, up) << mode;
   }
 }
