@@ -140,11 +140,8 @@ void FifoManager::RunGpu()
     m_gpu_loop.Wake();
   if (free_thread && !m_config_sync_gpu)
     return;
-  if (m_syncing_suspended)
-  {
-    m_syncing_suspended = false;
+  if (m_syncing_suspended.exchange(false))
     m_system.GetCoreTiming().ScheduleEvent(GPU_TIME_SLOT, m_sync_event, GPU_TIME_SLOT);
-  }
 }
 
 void FifoManager::FlushGpu()

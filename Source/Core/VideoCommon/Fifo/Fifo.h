@@ -108,7 +108,8 @@ private:
   std::atomic<u8*> m_seen_pointer = nullptr;
   u8* m_preprocess_read_pointer = nullptr;
   std::atomic<int> m_sync_ticks = 0;
-  bool m_syncing_suspended = false;
+  // The video thread ends the FIFO, perhaps while the CPU thread still asks it for something.
+  std::atomic<bool> m_syncing_suspended = false;
 
   u64 m_config_callback_id = 0;
   bool m_config_callback_registered = false;
