@@ -5,6 +5,7 @@
 #include "Common/Alert.h"
 #include "Common/Memory.h"
 #include "Common/UserPaths.h"
+#include "Common/Version.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/GeometryShaderManager.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
@@ -164,4 +165,10 @@ std::string MakeBadShaderFileName(std::string_view stage, int counter)
   return fmt::format("{}bad_{}_{}_{}.txt",
                      FileUtil::LookUpUserPath(FileUtil::UserPathIndex::FailedShaders), stage,
                      g_video_backend ? g_video_backend->GetName() : "", counter);
+}
+
+std::string MakeBadShaderSignature()
+{
+  return fmt::format("Pelorin Version: {}\nVideo Backend: {}", Common::GetBuildVersionString(),
+                     g_video_backend ? g_video_backend->GetDisplayName() : "");
 }

@@ -69,3 +69,5 @@ inline VideoBackendBase* g_video_backend = nullptr;
 
 /// Where the text of a shader that failed to compile is kept. Each caller counts for itself.
 std::string MakeBadShaderFileName(std::string_view stage, int counter);
+/// The lines of such a file that name the build and the backend.
+std::string MakeBadShaderSignature();

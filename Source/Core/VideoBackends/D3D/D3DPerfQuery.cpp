@@ -20,21 +20,21 @@ bool D3DPerfQuery::Initialize()
 
 void D3DPerfQuery::EnableQuery(PerfQueryGroup group)
 {
-  if (m_query_count > RING_SIZE / 2)
+  if (IsMoreThanHalfFull())
     MakeRoom();
   if (!IsCounted(group))
     return;
 
-  Entry& entry = GetEntry(m_query_count);
+  Entry& entry = m_ring[m_query_next_pos];
   context->Begin(entry.query.Get());
   entry.group = group;
-  ++m_query_count;
+  AddQuery();
 }
 
 void D3DPerfQuery::DisableQuery(PerfQueryGroup group)
 {
   if (IsCounted(group))
-    context->End(GetEntry(m_query_count - 1).query.Get());
+    context->End(m_ring[GetSlot(m_query_count - 1)].query.Get());
 }
 
 void D3DPerfQuery::FlushResults()
@@ -47,7 +47,7 @@ void D3DPerfQuery::MakeRoom()
 {
   while (!IsFlushed() && CollectOldest(D3D11_ASYNC_GETDATA_DONOTFLUSH))
     continue;
-  if (m_query_count == RING_SIZE)
+  if (IsFull())
   {
     WaitForOldest();
     LogError(LogType::Video, "Flushed query buffer early!");
@@ -56,7 +56,7 @@ void D3DPerfQuery::MakeRoom()
 
 bool D3DPerfQuery::CollectOldest(u32 flags)
 {
-  const Entry& entry = GetEntry(0);
+  const Entry& entry = m_ring[m_query_readback_pos];
   u64 samples = 0;
   const HRESULT hr = context->GetData(entry.query.Get(), &samples, sizeof(samples), flags);
   if (FAILED(hr))
@@ -64,15 +64,14 @@ bool D3DPerfQuery::CollectOldest(u32 flags)
     // The device is gone, and none of them will ever answer.
     LogError(LogType::Video, "Failed to read occlusion query: {}",
              DeviceResultFormatter::format(hr));
-    m_query_count = 0;
+    RemoveOldest(m_query_count);
     return true;
   }
   if (hr != S_OK)
     return false;
 
   m_results[entry.group] += ToEmulatedPixels(samples);
-  m_read_pos = (m_read_pos + 1) % RING_SIZE;
-  --m_query_count;
+  RemoveOldest(1);
   return true;
 }
 

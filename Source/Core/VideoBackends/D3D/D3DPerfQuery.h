@@ -4,12 +4,12 @@
 
 #include "VideoBackends/D3DCommon/Platform/ComPtr.h"
 #include "VideoBackends/D3DCommon/Platform/D3D11.h"
-#include "VideoCommon/Gfx/PerfQueryBase.h"
+#include "VideoBackends/Shared/PerfQueryRing.h"
 
 namespace D3D
 {
 /// A ring of occlusion queries, one for each draw.
-class D3DPerfQuery final : public PerfQueryBase
+class D3DPerfQuery final : public PerfQueryRing
 {
 public:
   bool Initialize() override;
@@ -18,22 +18,17 @@ public:
   void FlushResults() override;
 
 private:
-  static constexpr u32 RING_SIZE = 512;
-
   struct Entry
   {
     ComPtr<ID3D11Query> query;
     PerfQueryGroup group{};
   };
 
-  /// Counted from the oldest one that is pending.
-  Entry& GetEntry(u32 index) { return m_ring[(m_read_pos + index) % RING_SIZE]; }
   void MakeRoom();
   /// False while its result isn't there. A failure drops all that are pending.
   bool CollectOldest(u32 flags);
   void WaitForOldest();
 
-  std::array<Entry, RING_SIZE> m_ring;
-  u32 m_read_pos = 0;
+  std::array<Entry, PERF_QUERY_BUFFER_SIZE> m_ring;
 };
 }  // namespace D3D

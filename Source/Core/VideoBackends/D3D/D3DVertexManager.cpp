@@ -4,14 +4,12 @@
 #include <utility>
 
 #include "Common/Align.h"
-#include "Core/System.h"
 #include "VideoBackends/D3D/D3DBase.h"
 #include "VideoBackends/D3D/StateManager.h"
 #include "VideoBackends/D3DCommon/Formats.h"
-#include "VideoCommon/Draw/GeometryShaderManager.h"
-#include "VideoCommon/Draw/PixelShaderManager.h"
-#include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/Draw/ConstantBlocks.h"
 #include "VideoCommon/Overlay/Statistics.h"
+#include "VideoCommon/ShaderGen/ShaderConstants.h"
 
 namespace D3D
 {
@@ -179,19 +177,16 @@ void D3DVertexManager::UpdateConstantBuffer(ConstantBuffer& constants, const voi
 
 void D3DVertexManager::UploadUniforms()
 {
-  const auto upload = [](auto& manager, ConstantBuffer& constants)
+  const auto upload = [](const VideoCommon::ConstantBlock& block, ConstantBuffer& constants)
   {
-    if (std::exchange(manager.dirty, false))
-      UpdateConstantBuffer(constants, &manager.constants, sizeof(manager.constants));
+    if (std::exchange(block.dirty, false))
+      UpdateConstantBuffer(constants, block.data, block.size);
   };
-  const Core::System& system = Core::System::GetInstance();
-  PixelShaderManager& pixel = system.GetPixelShaderManager();
-  upload(system.GetVertexShaderManager(), m_vertex_constants);
-  upload(system.GetGeometryShaderManager(), m_geometry_constants);
-  upload(pixel, m_pixel_constants);
-  if (std::exchange(pixel.custom_constants_dirty, false))
-    UpdateConstantBuffer(m_custom_constants, pixel.custom_constants.data(),
-                         u32(pixel.custom_constants.size()));
+  const VideoCommon::ConstantBlocks blocks = VideoCommon::GetConstantBlocks();
+  upload(blocks.vertex, m_vertex_constants);
+  upload(blocks.geometry, m_geometry_constants);
+  upload(blocks.pixel, m_pixel_constants);
+  upload(blocks.custom_pixel, m_custom_constants);
 
   // Pixel shaders read the vertex block for their lighting, and whenever they have custom code.
   StateManager& state = *state_manager;

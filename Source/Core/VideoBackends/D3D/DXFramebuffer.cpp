@@ -24,11 +24,6 @@ HRESULT CreateRTV(const AbstractTexture* texture, bool integer, u32 layers,
                                         &desc, view->Out());
 }
 
-bool HasIntegerForm(AbstractTextureFormat format)
-{
-  return D3DCommon::GetRTVFormatForAbstractFormat(format, true) !=
-         D3DCommon::GetRTVFormatForAbstractFormat(format, false);
-}
 }  // namespace
 
 std::unique_ptr<DXFramebuffer> DXFramebuffer::Create(AbstractTexture* color, AbstractTexture* depth,
@@ -67,7 +62,7 @@ bool DXFramebuffer::CreateColorViews()
   AddRTV(std::move(view));
 
   // Without this one only logic operations go wrong.
-  if (g_backend_info.supports_logic_op && HasIntegerForm(m_color_format))
+  if (g_backend_info.supports_logic_op && D3DCommon::HasIntegerView(m_color_format))
   {
     hr = CreateRTV(m_color_texture, true, m_layers, &m_integer_rtv);
     ASSERT_MSG(LogType::Video, SUCCEEDED(hr),

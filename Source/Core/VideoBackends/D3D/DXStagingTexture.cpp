@@ -3,6 +3,7 @@
 #include "Common/EnumMap.h"
 #include "VideoBackends/D3D/D3DBase.h"
 #include "VideoBackends/D3D/DXTexture.h"
+#include "VideoBackends/D3DCommon/Box.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 
 namespace D3D
@@ -47,7 +48,7 @@ void Copy(const Region& from, const Region& to)
 {
   // Depth can only be copied without a box.
   const bool whole = from.rect == from.whole && to.rect == to.whole;
-  const D3D_BOX box = ToBox(from.rect);
+  const D3D_BOX box = D3DCommon::ToBox(from.rect);
   context->CopySubresourceRegion(to.resource, to.subresource, to.rect.left, to.rect.top, 0,
                                  from.resource, from.subresource, whole ? nullptr : &box);
 }

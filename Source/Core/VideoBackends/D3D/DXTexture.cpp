@@ -2,6 +2,7 @@
 
 #include "VideoBackends/D3D/D3DBase.h"
 #include "VideoBackends/D3D/StateManager.h"
+#include "VideoBackends/D3DCommon/Box.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 
 namespace D3D
@@ -139,7 +140,7 @@ void DXTexture::CopyRectangleFromTexture(const AbstractTexture* src,
                                   src_rect.GetHeight() == dst_rect.GetHeight()))
     return;
   const auto& source = static_cast<const DXTexture&>(*src);
-  const D3D_BOX box = ToBox(src_rect);
+  const D3D_BOX box = D3DCommon::ToBox(src_rect);
   context->CopySubresourceRegion(m_texture.Get(), GetSubresource(dst_layer, dst_level),
                                  dst_rect.left, dst_rect.top, 0, source.GetResource(),
                                  source.GetSubresource(src_layer, src_level), &box);

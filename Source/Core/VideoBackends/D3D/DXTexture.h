@@ -48,8 +48,4 @@ private:
   ComPtr<ID3D11UnorderedAccessView> m_uav;
 };
 
-inline D3D_BOX ToBox(const Common::Rectangle<int>& rect)
-{
-  return {u32(rect.left), u32(rect.top), 0, u32(rect.right), u32(rect.bottom), 1};
-}
 }  // namespace D3D

@@ -23,16 +23,15 @@ bool D3D12PerfQuery::Initialize()
 
 void D3D12PerfQuery::ResetQuery()
 {
-  PerfQueryBase::ResetQuery();
-  m_unresolved_queries = m_query_resolve_pos = m_query_readback_pos = m_query_next_pos = 0;
+  PerfQueryRing::ResetQuery();
+  m_unresolved_queries = m_query_resolve_pos = 0;
   m_query_buffer.fill({});
 }
 
 void D3D12PerfQuery::EnableQuery(PerfQueryGroup group)
 {
-  if (m_query_count > PERF_QUERY_BUFFER_SIZE / 2)
-    ReadbackQueries(m_unresolved_queries > PERF_QUERY_BUFFER_SIZE / 2,
-                    m_query_count == PERF_QUERY_BUFFER_SIZE);
+  if (IsMoreThanHalfFull())
+    ReadbackQueries(m_unresolved_queries > PERF_QUERY_BUFFER_SIZE / 2, IsFull());
 
   // If the draw needs a new command list, the query had better begin there.
   D3D12Gfx::GetInstance()->ApplyState();
@@ -62,8 +61,7 @@ void D3D12PerfQuery::BeginSlot()
 void D3D12PerfQuery::EndSlot()
 {
   g_dx_context->GetCommandList()->EndQuery(m_query_heap.Get(), m_query_next_pos);
-  m_query_next_pos = (m_query_next_pos + 1) % PERF_QUERY_BUFFER_SIZE;
-  ++m_query_count;
+  AddQuery();
   ++m_unresolved_queries;
 }
 
@@ -79,7 +77,7 @@ void D3D12PerfQuery::ResumeQuery()
 {
   if (!m_open_group)
     return;
-  if (m_query_count == PERF_QUERY_BUFFER_SIZE)
+  if (IsFull())
     ReadbackQueries(false, true);
   BeginSlot();
 }
@@ -122,18 +120,8 @@ void D3D12PerfQuery::ReadbackQueries(bool flush, bool blocking)
   if (flush && m_unresolved_queries != 0)
     D3D12Gfx::GetInstance()->ExecuteCommandList(false);
 
-  u32 readable = 0;
-  while (readable < m_query_count &&
-         IsReadable(m_query_buffer[(m_query_readback_pos + readable) % PERF_QUERY_BUFFER_SIZE],
-                    blocking))
-    ++readable;
-
-  while (readable != 0)
-  {
-    const u32 run = std::min(readable, PERF_QUERY_BUFFER_SIZE - m_query_readback_pos);
-    AccumulateQueriesFromBuffer(run);
-    readable -= run;
-  }
+  TakeCompleteRuns([&](u32 slot) { return IsReadable(m_query_buffer[slot], blocking); },
+                   [this](u32 query_count) { AccumulateQueriesFromBuffer(query_count); });
 }
 
 void D3D12PerfQuery::AccumulateQueriesFromBuffer(u32 query_count)
@@ -160,7 +148,6 @@ void D3D12PerfQuery::AccumulateQueriesFromBuffer(u32 query_count)
   }
 
   std::fill_n(m_query_buffer.begin() + first, query_count, ActiveQuery{});
-  m_query_readback_pos = end % PERF_QUERY_BUFFER_SIZE;
-  m_query_count -= query_count;
+  RemoveOldest(query_count);
 }
 }  // namespace D3D12

@@ -5,13 +5,13 @@
 
 #include "VideoBackends/D3DCommon/Platform/ComPtr.h"
 #include "VideoBackends/D3DCommon/Platform/D3D12.h"
-#include "VideoCommon/Gfx/PerfQueryBase.h"
+#include "VideoBackends/Shared/PerfQueryRing.h"
 
 namespace D3D12
 {
 /// A ring of occlusion queries. One is begun and ended round a draw, resolved into a buffer at the
 /// end of its command list, and added to its group's count once that list has run.
-class D3D12PerfQuery final : public PerfQueryBase
+class D3D12PerfQuery final : public PerfQueryRing
 {
 public:
   bool Initialize() override;
@@ -26,8 +26,6 @@ public:
   void ResumeQuery();
 
 private:
-  static constexpr u32 PERF_QUERY_BUFFER_SIZE = 512;
-
   struct ActiveQuery
   {
     u64 fence_value = 0;  // of the list that resolves it
@@ -48,8 +46,6 @@ private:
   std::optional<PerfQueryGroup> m_open_group;
   u32 m_unresolved_queries = 0;
   u32 m_query_resolve_pos = 0;
-  u32 m_query_readback_pos = 0;
-  u32 m_query_next_pos = 0;
 
   ComPtr<ID3D12QueryHeap> m_query_heap;
   ComPtr<ID3D12Resource> m_query_readback_buffer;  // a u64 for each slot

@@ -39,13 +39,6 @@ DX12Framebuffer::~DX12Framebuffer()
     g_gfx->SetFramebuffer(nullptr);
 }
 
-bool DX12Framebuffer::HasIntegerView(AbstractTextureFormat format)
-{
-  return format != AbstractTextureFormat::Undefined &&
-         D3DCommon::GetRTVFormatForAbstractFormat(format, true) !=
-             D3DCommon::GetRTVFormatForAbstractFormat(format, false);
-}
-
 bool DX12Framebuffer::CreateViews()
 {
   if (m_color_texture && !CreateRTVDescriptor(m_color_texture, m_layers))
@@ -55,7 +48,7 @@ bool DX12Framebuffer::CreateViews()
     if (!CreateRTVDescriptor(texture, 1))
       return false;
   }
-  if (HasIntegerView(m_color_format))
+  if (D3DCommon::HasIntegerView(m_color_format))
   {
     if (!m_int_render_target.Allocate(g_dx_context->GetRTVHeapManager()))
       return false;

@@ -14,9 +14,6 @@ class DX12Framebuffer final : public AbstractFramebuffer
 public:
   static std::unique_ptr<DX12Framebuffer> Create(AbstractTexture* color, AbstractTexture* depth,
                                                  std::vector<AbstractTexture*> extra_colors);
-  /// Whether a logic operation draws into a format through a view of its own. That view is then
-  /// the only target.
-  static bool HasIntegerView(AbstractTextureFormat format);
 
   using AbstractFramebuffer::AbstractFramebuffer;
   ~DX12Framebuffer() override;

@@ -4,7 +4,6 @@
 
 #include "VideoBackends/D3D12/D3D12Gfx.h"
 #include "VideoBackends/D3D12/DX12Context.h"
-#include "VideoBackends/D3D12/DX12Framebuffer.h"
 #include "VideoBackends/D3D12/DX12Shader.h"
 #include "VideoBackends/D3D12/DX12VertexFormat.h"
 #include "VideoBackends/D3D12/DeviceResultFormatter.h"
@@ -76,7 +75,7 @@ void DescribeTargets(D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc, FramebufferState 
                      BlendingState blending)
 {
   const bool logic_op = UsesLogicOp(blending);
-  const u32 count = logic_op && DX12Framebuffer::HasIntegerView(targets.color_format)
+  const u32 count = logic_op && D3DCommon::HasIntegerView(targets.color_format)
                         ? 1
                         : 1 + targets.extra_color_count;
   std::fill_n(

@@ -7,6 +7,7 @@
 #include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
 #include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3DCommon/Box.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 
 namespace D3D12
@@ -93,11 +94,7 @@ std::optional<Upload> UploadThroughOwnBuffer(const Rows& rows)
 void CopyRegion(const D3D12_TEXTURE_COPY_LOCATION& src, const Common::Rectangle<int>& src_rect,
                 const D3D12_TEXTURE_COPY_LOCATION& dst, const Common::Rectangle<int>& dst_rect)
 {
-  const D3D_BOX box{.left = u32(src_rect.left),
-                    .top = u32(src_rect.top),
-                    .right = u32(src_rect.right),
-                    .bottom = u32(src_rect.bottom),
-                    .back = 1};
+  const D3D_BOX box = D3DCommon::ToBox(src_rect);
   g_dx_context->GetCommandList()->CopyTextureRegion(&dst, dst_rect.left, dst_rect.top, 0, &src,
                                                     &box);
 }

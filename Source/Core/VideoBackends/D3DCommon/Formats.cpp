@@ -135,6 +135,11 @@ DXGI_FORMAT GetDSVFormatForAbstractFormat(AbstractTextureFormat format)
   return found;
 }
 
+bool HasIntegerView(AbstractTextureFormat format)
+{
+  return LookUp(format, &FormatRow::integer_rtv) != LookUp(format, &FormatRow::rtv);
+}
+
 AbstractTextureFormat GetAbstractFormatForDXGIFormat(DXGI_FORMAT format)
 {
   if (format == DXGI_FORMAT_UNKNOWN)

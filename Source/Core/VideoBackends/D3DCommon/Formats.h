@@ -18,6 +18,10 @@ DXGI_FORMAT GetSRVFormatForAbstractFormat(AbstractTextureFormat format);
 DXGI_FORMAT GetRTVFormatForAbstractFormat(AbstractTextureFormat format, bool integer);
 DXGI_FORMAT GetDSVFormatForAbstractFormat(AbstractTextureFormat format);
 
+/// Whether a logic operation draws into a format through a view of its own. That view is then the
+/// only target.
+bool HasIntegerView(AbstractTextureFormat format);
+
 /// For a texture that the platform has made.
 AbstractTextureFormat GetAbstractFormatForDXGIFormat(DXGI_FORMAT format);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "VideoBackends/Shared/VertexAttributes.h"
 #include "VideoCommon/Registers/VertexComponents.h"
 
 namespace D3DCommon
@@ -41,28 +42,16 @@ std::vector<D3D_INPUT_ELEMENT_DESC> DescribeInputElements(const VertexDeclaratio
                                                           VertexFormatChooser choose_format)
 {
   std::vector<D3D_INPUT_ELEMENT_DESC> elements;
-  const auto add = [&](const AttributeLayout& attribute, VertexAttributeLocation first, u32 index)
+  for (const auto& [location, attribute] : ListVertexAttributes(declaration))
   {
-    if (!attribute.enable)
-      return;
     elements.push_back({
         .SemanticName = "TEXCOORD",
-        .SemanticIndex = u32(first) + index,
+        .SemanticIndex = location,
         .Format = choose_format(attribute.type, attribute.components, attribute.integer),
         .AlignedByteOffset = u32(attribute.offset),
         .InputSlotClass = D3D_INPUT_PER_VERTEX_DATA,
     });
-  };
-
-  using enum VertexAttributeLocation;
-  add(declaration.position, Position, 0);
-  for (u32 i = 0; i < declaration.normals.size(); ++i)
-    add(declaration.normals[i], Normal, i);
-  for (u32 i = 0; i < declaration.colors.size(); ++i)
-    add(declaration.colors[i], Color0, i);
-  for (u32 i = 0; i < declaration.texcoords.size(); ++i)
-    add(declaration.texcoords[i], TexCoord0, i);
-  add(declaration.position_matrix, PositionMatrix, 0);
+  }
   return elements;
 }
 }  // namespace D3DCommon

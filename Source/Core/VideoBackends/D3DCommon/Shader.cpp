@@ -7,7 +7,6 @@
 
 #include "Common/FileUtil.h"
 #include "Common/HRWrap.h"
-#include "Common/Version.h"
 #include "VideoBackends/D3DCommon/D3DCommon.h"
 #include "VideoBackends/D3DCommon/ShaderTranslation.h"
 #include "VideoCommon/Gfx/BackendValidation.h"
@@ -51,8 +50,7 @@ struct FailureDump
       return name;
 
     file << hlsl << '\n' << errors << '\n';
-    file << "Pelorin Version: " << Common::GetBuildVersionString() << '\n';
-    file << "Video Backend: " << (g_video_backend ? g_video_backend->GetDisplayName() : "");
+    file << MakeBadShaderSignature();
     if (spirv)
     {
       file << "\nOriginal Source: \n" << source << '\n' << "SPIRV: \n";

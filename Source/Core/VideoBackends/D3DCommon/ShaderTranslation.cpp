@@ -3,22 +3,7 @@
 #include <spirv_cross/spirv_hlsl.hpp>
 
 #include "Common/Log.h"
-
-// A macro, so that the headers stay single literals.
-#define HLSL_NAMES                             \
-  "\n  // hlsl to glsl function translation\n" \
-  "  #define float2 vec2\n"                    \
-  "  #define float3 vec3\n"                    \
-  "  #define float4 vec4\n"                    \
-  "  #define uint2 uvec2\n"                    \
-  "  #define uint3 uvec3\n"                    \
-  "  #define uint4 uvec4\n"                    \
-  "  #define int2 ivec2\n"                     \
-  "  #define int3 ivec3\n"                     \
-  "  #define int4 ivec4\n"                     \
-  "  #define frac fract\n"                     \
-  "  #define lerp mix\n"                       \
-  "\n  #define API_D3D 1\n"
+#include "VideoBackends/Shared/ShaderDialect.h"
 
 namespace D3DCommon
 {
@@ -42,7 +27,9 @@ constexpr std::string_view GRAPHICS_HEADER = R"(
   #define SSBO_BINDING(x) layout(binding = (x + 2))
   #define VARYING_LOCATION(x) layout(location = x)
   #define FORCE_EARLY_Z layout(early_fragment_tests) in
-)" HLSL_NAMES;
+
+  // hlsl to glsl function translation
+)" HLSL_NAMES "\n  #define API_D3D 1\n";
 
 constexpr std::string_view COMPUTE_HEADER = R"(
   // Target GLSL 4.5.
@@ -53,7 +40,9 @@ constexpr std::string_view COMPUTE_HEADER = R"(
   #define SAMPLER_BINDING(x) layout(binding = x)
   #define TEXEL_BUFFER_BINDING(x) layout(binding = x)
   #define IMAGE_BINDING(format, x) layout(format, binding = x)
-)" HLSL_NAMES;
+
+  // hlsl to glsl function translation
+)" HLSL_NAMES "\n  #define API_D3D 1\n";
 }  // namespace
 
 std::optional<std::string> TranslateToHLSL(D3D_FEATURE_LEVEL level, ShaderStage stage,

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/Shared/ShaderDialect.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 
 namespace OGL::ProgramShaderCache
@@ -55,25 +56,9 @@ constexpr std::string_view SUBGROUPS = R"(#extension GL_KHR_shader_subgroup_basi
 #extension GL_KHR_shader_subgroup_arithmetic : enable
 #extension GL_KHR_shader_subgroup_ballot : enable
 
-#define SUPPORTS_SUBGROUP_REDUCTION 1
-#define IS_HELPER_INVOCATION gl_HelperInvocation
-#define IS_FIRST_ACTIVE_INVOCATION (subgroupElect())
-#define SUBGROUP_MIN(value) value = subgroupMin(value)
-#define SUBGROUP_MAX(value) value = subgroupMax(value))";
+)" SUBGROUP_NAMES;
 
-constexpr std::string_view COMMON_NAMES = R"(#define API_OPENGL 1
-#define float2 vec2
-#define float3 vec3
-#define float4 vec4
-#define uint2 uvec2
-#define uint3 uvec3
-#define uint4 uvec4
-#define int2 ivec2
-#define int3 ivec3
-#define int4 ivec4
-#define frac fract
-#define lerp mix
-)";
+constexpr std::string_view COMMON_NAMES = "#define API_OPENGL 1\n" HLSL_NAMES;
 
 struct Passage
 {

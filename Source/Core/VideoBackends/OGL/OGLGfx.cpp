@@ -310,10 +310,8 @@ void OGLGfx::SetAndClearFramebuffer(AbstractFramebuffer* framebuffer, const Clea
 void OGLGfx::ClearRegion(const Common::Rectangle<int>& target_rect, bool color_enable,
                          bool alpha_enable, bool depth_enable, u32 color, u32 depth)
 {
-  const auto channel = [color](int shift) { return u8(color >> shift) / 255.0f; };
   SetScissorRect(target_rect);
-  Clear(color_enable, alpha_enable, depth_enable,
-        {channel(16), channel(8), channel(0), channel(24)}, (depth & 0xFFFFFF) / 16777216.0f);
+  Clear(color_enable, alpha_enable, depth_enable, ToClearColor(color), ToHostDepth(depth));
 }
 
 void OGLGfx::BeginUtilityDrawing()

@@ -6,6 +6,7 @@
 #include "Common/Alert.h"
 #include "VideoBackends/OGL/OGLVertexManager.h"
 #include "VideoBackends/OGL/ProgramShaderCache.h"
+#include "VideoBackends/Shared/VertexAttributes.h"
 #include "VideoCommon/Registers/VertexComponents.h"
 
 namespace OGL
@@ -27,15 +28,8 @@ OGLNativeVertexFormat::OGLNativeVertexFormat(const VertexDeclaration& declaratio
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, manager.GetIndexBufferName());
   glBindBuffer(GL_ARRAY_BUFFER, manager.GetVertexBufferName());
 
-  using enum VertexAttributeLocation;
-  SetAttribute(GLuint(Position), declaration.position);
-  for (GLuint i = 0; i < declaration.normals.size(); ++i)
-    SetAttribute(GLuint(Normal) + i, declaration.normals[i]);
-  for (GLuint i = 0; i < declaration.colors.size(); ++i)
-    SetAttribute(GLuint(Color0) + i, declaration.colors[i]);
-  for (GLuint i = 0; i < declaration.texcoords.size(); ++i)
-    SetAttribute(GLuint(TexCoord0) + i, declaration.texcoords[i]);
-  SetAttribute(GLuint(PositionMatrix), declaration.position_matrix);
+  for (const VertexAttribute& attribute : ListVertexAttributes(declaration))
+    SetAttribute(attribute.location, attribute.layout);
 
   ProgramShaderCache::RestoreVertexArray();
 }
@@ -47,8 +41,6 @@ OGLNativeVertexFormat::~OGLNativeVertexFormat()
 
 void OGLNativeVertexFormat::SetAttribute(GLuint location, const AttributeLayout& layout) const
 {
-  if (!layout.enable)
-    return;
   // The three values past `Float` are floats too.
   const GLenum type = COMPONENT_TYPES[u32(std::min(layout.type, ComponentFormat::Float))];
   const auto* const offset = reinterpret_cast<const void*>(std::intptr_t(layout.offset));

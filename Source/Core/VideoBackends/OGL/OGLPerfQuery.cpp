@@ -5,6 +5,7 @@
 
 #include "Common/GL/GLExtensions/GLExtensions.h"
 #include "VideoBackends/OGL/GLObject.h"
+#include "VideoBackends/Shared/PerfQueryRing.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Registers/EFBSize.h"
 #include "VideoCommon/VideoSettings.h"
@@ -13,27 +14,27 @@ namespace OGL
 {
 namespace
 {
-/// A ring of queries, so that no draw waits for its count. `Query` owns one of a kind.
+/// `Query` owns a query of one kind.
 template <typename Query>
-class OGLPerfQuery : public PerfQueryBase
+class OGLPerfQuery : public PerfQueryRing
 {
 public:
   void EnableQuery(PerfQueryGroup group) final
   {
-    if (m_query_count > RING_SIZE / 2)
+    if (IsMoreThanHalfFull())
     {
-      while (!IsFlushed() && IsAvailable(m_ring[m_read_pos].query))
+      while (!IsFlushed() && IsAvailable(m_ring[m_query_readback_pos].query))
         TakeOldest();
     }
-    if (m_query_count == RING_SIZE)
+    if (IsFull())
       TakeOldest();
     if (!IsCounted(group))
       return;
 
-    Entry& entry = m_ring[(m_read_pos + m_query_count) % RING_SIZE];
+    Entry& entry = m_ring[m_query_next_pos];
     Begin(entry.query);
     entry.group = group;
-    ++m_query_count;
+    AddQuery();
   }
 
   void DisableQuery(PerfQueryGroup group) final
@@ -58,8 +59,6 @@ protected:
   virtual u32 GetCountsPerPixel() const { return 1; }
 
 private:
-  static constexpr u32 RING_SIZE = 512;
-
   struct Entry
   {
     Query query = Query::Generate();
@@ -68,18 +67,16 @@ private:
 
   void TakeOldest()
   {
-    const Entry& entry = m_ring[m_read_pos];
+    const Entry& entry = m_ring[m_query_readback_pos];
     // The guest expects the pixels of its own EFB.
     const u64 host_area =
         u64(g_framebuffer_manager->GetEFBWidth()) * g_framebuffer_manager->GetEFBHeight();
     const u64 count = u64(ReadCount(entry.query)) * EFB_WIDTH * EFB_HEIGHT / host_area;
     m_results[entry.group] += u32(count / GetCountsPerPixel());
-    m_read_pos = (m_read_pos + 1) % RING_SIZE;
-    --m_query_count;
+    RemoveOldest(1);
   }
 
-  std::array<Entry, RING_SIZE> m_ring;
-  u32 m_read_pos = 0;
+  std::array<Entry, PERF_QUERY_BUFFER_SIZE> m_ring;
 };
 
 class QueryObjectPerfQuery final

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
+#include "Common/Align.h"
 #include "VideoBackends/OGL/DebugOutput.h"
 #include "VideoBackends/OGL/OGLConfig.h"
 #include "VideoBackends/OGL/OGLGfx.h"
@@ -174,7 +175,8 @@ void OGLTexture::LoadCompressed(u32 level, u32 width, u32 height, u32 row_length
                                 std::size_t data_size, u32 layer)
 {
   const u32 block = GetBlockSizeForFormat(m_config.format);
-  const auto blocks = [&](u32 texels) { return std::size_t(texels + block - 1) / block; };
+  const auto blocks = [&](u32 texels)
+  { return Common::DivideRoundingUp<std::size_t>(texels, block); };
   const std::size_t row_size = blocks(width) * GetTexelSizeForFormat(m_config.format);
   const std::size_t stride = blocks(row_length) * GetTexelSizeForFormat(m_config.format);
   const u32 step = stride == row_size ? height : block;

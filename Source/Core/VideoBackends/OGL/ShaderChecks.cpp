@@ -5,7 +5,6 @@
 
 #include "Common/Alert.h"
 #include "Common/FileUtil.h"
-#include "Common/Version.h"
 #include "VideoBackends/OGL/OGLConfig.h"
 #include "VideoCommon/VideoBackendBase.h"
 
@@ -46,9 +45,8 @@ Verdict AskDriver(GLuint object, GLenum status_name, PFNGLGETSHADERIVPROC get_in
 std::string Dump(std::string_view stage_word, std::string_view texts, std::string_view log)
 {
   const std::string file_name = MakeBadShaderFileName(stage_word, s_failure_count++);
-  FileUtil::StoreFileContents(
-      file_name, fmt::format("{}{}\nPelorin Version: {}\nVideo Backend: {}", texts, log,
-                             Common::GetBuildVersionString(), g_video_backend->GetDisplayName()));
+  FileUtil::StoreFileContents(file_name,
+                              fmt::format("{}{}\n{}", texts, log, MakeBadShaderSignature()));
   return file_name;
 }
 }  // namespace

@@ -1,22 +1,7 @@
 #include "VideoBackends/Vulkan/ShaderSource.h"
 
+#include "VideoBackends/Shared/ShaderDialect.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
-
-// A macro, so that the headers stay single literals.
-#define HLSL_NAMES                             \
-  "\n  // hlsl to glsl function translation\n" \
-  "  #define API_VULKAN 1\n"                   \
-  "  #define float2 vec2\n"                    \
-  "  #define float3 vec3\n"                    \
-  "  #define float4 vec4\n"                    \
-  "  #define uint2 uvec2\n"                    \
-  "  #define uint3 uvec3\n"                    \
-  "  #define uint4 uvec4\n"                    \
-  "  #define int2 ivec2\n"                     \
-  "  #define int3 ivec3\n"                     \
-  "  #define int4 ivec4\n"                     \
-  "  #define frac fract\n"                     \
-  "  #define lerp mix\n"
 
 namespace Vulkan
 {
@@ -41,6 +26,9 @@ constexpr std::string_view GRAPHICS_SHADER_HEADER = R"(
 
   // Metal framebuffer fetch helpers.
   #define FB_FETCH_VALUE subpassLoad(in_ocol0)
+
+  // hlsl to glsl function translation
+  #define API_VULKAN 1
 )" HLSL_NAMES R"(
   // These were changed in Vulkan
   #define gl_VertexID gl_VertexIndex
@@ -56,6 +44,9 @@ constexpr std::string_view COMPUTE_SHADER_HEADER = R"(
   #define SAMPLER_BINDING(x) layout(set = 0, binding = (1 + x))
   #define TEXEL_BUFFER_BINDING(x) layout(set = 0, binding = (9 + x))
   #define IMAGE_BINDING(format, x) layout(format, set = 0, binding = (11 + x))
+
+  // hlsl to glsl function translation
+  #define API_VULKAN 1
 )" HLSL_NAMES;
 
 constexpr std::string_view SUBGROUP_BLOCK = R"(
@@ -64,12 +55,7 @@ constexpr std::string_view SUBGROUP_BLOCK = R"(
   #extension GL_KHR_shader_subgroup_ballot : enable
   #extension GL_KHR_shader_subgroup_shuffle : enable
 
-  #define SUPPORTS_SUBGROUP_REDUCTION 1
-  #define IS_HELPER_INVOCATION gl_HelperInvocation
-  #define IS_FIRST_ACTIVE_INVOCATION (subgroupElect())
-  #define SUBGROUP_MIN(value) value = subgroupMin(value)
-  #define SUBGROUP_MAX(value) value = subgroupMax(value)
-)";
+)" SUBGROUP_NAMES;
 
 std::string BuildVulkanShaderSource(std::string_view source, std::string_view header,
                                     bool has_subgroup_operations)

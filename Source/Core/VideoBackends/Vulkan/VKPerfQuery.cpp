@@ -1,7 +1,5 @@
 #include "VideoBackends/Vulkan/VKPerfQuery.h"
 
-#include <algorithm>
-
 #include "Common/Alert.h"
 #include "VideoBackends/Vulkan/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/StateTracker.h"
@@ -34,15 +32,14 @@ bool VKPerfQuery::CreateQueryPool()
 
 void VKPerfQuery::ResetQuery()
 {
-  PerfQueryBase::ResetQuery();
-  m_query_readback_pos = m_query_next_pos = 0;
+  PerfQueryRing::ResetQuery();
   vkCmdResetQueryPool(StateTracker::GetInstance()->LeaveRenderPass(), m_query_pool, 0,
                       PERF_QUERY_BUFFER_SIZE);
 }
 
 void VKPerfQuery::EnableQuery(PerfQueryGroup group)
 {
-  if (m_query_count > PERF_QUERY_BUFFER_SIZE / 2)
+  if (IsMoreThanHalfFull())
     MakeRoom();
 
   // A query ends in the render pass in which it began, so the draw must find that one ready.
@@ -65,8 +62,7 @@ void VKPerfQuery::DisableQuery(PerfQueryGroup group)
 
   vkCmdEndQuery(g_vk_cmd_manager->GetDrawCommandBuffer(), m_query_pool, m_query_next_pos);
   m_slots[m_query_next_pos].fence_counter = g_vk_cmd_manager->GetCurrentFenceCounter();
-  m_query_next_pos = (m_query_next_pos + 1) % PERF_QUERY_BUFFER_SIZE;
-  ++m_query_count;
+  AddQuery();
 }
 
 void VKPerfQuery::FlushResults()
@@ -81,30 +77,18 @@ void VKPerfQuery::FlushResults()
 
 void VKPerfQuery::MakeRoom()
 {
-  const bool is_full = m_query_count == PERF_QUERY_BUFFER_SIZE;
   const bool none_is_submitted =
       m_slots[m_query_readback_pos].fence_counter == g_vk_cmd_manager->GetCurrentFenceCounter();
-  if (is_full || none_is_submitted)
-    VKGfx::ExecuteCommandBuffer(true, is_full);
+  if (IsFull() || none_is_submitted)
+    VKGfx::ExecuteCommandBuffer(true, IsFull());
   ReadbackQueries();
 }
 
 void VKPerfQuery::ReadbackQueries()
 {
   const u64 completed_counter = g_vk_cmd_manager->GetCompletedFenceCounter();
-  const u32 outstanding = m_query_count;
-  u32 complete = 0;
-  while (complete < outstanding &&
-         m_slots[(m_query_readback_pos + complete) % PERF_QUERY_BUFFER_SIZE].fence_counter <=
-             completed_counter)
-    ++complete;
-
-  while (complete != 0)
-  {
-    const u32 batch = std::min(complete, PERF_QUERY_BUFFER_SIZE - m_query_readback_pos);
-    ReadbackQueries(batch);
-    complete -= batch;
-  }
+  TakeCompleteRuns([&](u32 slot) { return m_slots[slot].fence_counter <= completed_counter; },
+                   [this](u32 query_count) { ReadbackQueries(query_count); });
 }
 
 void VKPerfQuery::ReadbackQueries(u32 query_count)
@@ -122,7 +106,6 @@ void VKPerfQuery::ReadbackQueries(u32 query_count)
 
   for (u32 i = 0; i < query_count; ++i)
     m_results[m_slots[m_query_readback_pos + i].group] += ToEmulatedPixels(samples[i]);
-  m_query_readback_pos = (m_query_readback_pos + query_count) % PERF_QUERY_BUFFER_SIZE;
-  m_query_count -= query_count;
+  RemoveOldest(query_count);
 }
 }  // namespace Vulkan

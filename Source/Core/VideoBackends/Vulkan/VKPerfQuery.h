@@ -2,13 +2,13 @@
 
 #include <array>
 
+#include "VideoBackends/Shared/PerfQueryRing.h"
 #include "VideoBackends/Vulkan/VulkanHandle.h"
-#include "VideoCommon/Gfx/PerfQueryBase.h"
 
 namespace Vulkan
 {
 /// Counts pixels with a ring of occlusion queries, which are read as late as possible.
-class VKPerfQuery final : public PerfQueryBase
+class VKPerfQuery final : public PerfQueryRing
 {
 public:
   bool Initialize() override;
@@ -18,8 +18,6 @@ public:
   void FlushResults() override;
 
 private:
-  static constexpr u32 PERF_QUERY_BUFFER_SIZE = 512;
-
   struct QuerySlot
   {
     u64 fence_counter = 0;  // of the command buffer that ended the query
@@ -34,8 +32,6 @@ private:
   void ReadbackQueries(u32 query_count);
 
   OwnedQueryPool m_query_pool;
-  u32 m_query_readback_pos = 0;
-  u32 m_query_next_pos = 0;
   std::array<QuerySlot, PERF_QUERY_BUFFER_SIZE> m_slots{};
 };
 }  // namespace Vulkan

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Align.h"
 #include "Common/EnumMap.h"
 #include "VideoBackends/Vulkan/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
@@ -45,7 +46,7 @@ std::unique_ptr<VKShader> VKShader::CreateFromSource(ShaderStage stage, std::str
 std::unique_ptr<VKShader> VKShader::CreateFromBinary(ShaderStage stage, std::span<const u8> binary,
                                                      std::string_view name)
 {
-  std::vector<u32> code((binary.size() + 3) / 4);
+  std::vector<u32> code(Common::DivideRoundingUp(binary.size(), sizeof(u32)));
   std::ranges::copy(binary, reinterpret_cast<u8*>(code.data()));
   return CreateShaderObject(stage, std::move(code), name);
 }

@@ -75,9 +75,7 @@ std::optional<StagedTexels> StageTexels(std::span<const u8> data, std::size_t si
     Common::ShowWarning(LogType::Video, "Failed to allocate space in texture upload buffer");
     return std::nullopt;
   }
-  const u32 offset = stream.GetCurrentOffset();
-  std::ranges::copy(data, stream.GetCurrentHostPointer());
-  stream.CommitMemory(u32(size));
+  const u32 offset = stream.Append(data.data(), u32(data.size()), u32(size));
   return StagedTexels{.buffer = stream.GetBuffer(), .offset = offset};
 }
 }  // namespace

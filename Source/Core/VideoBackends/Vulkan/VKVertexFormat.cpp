@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
+#include "VideoBackends/Shared/VertexAttributes.h"
 
 namespace Vulkan
 {
@@ -34,15 +35,8 @@ constexpr VkFormat INTEGER_FORMATS[5][4] = {
 VKVertexFormat::VKVertexFormat(const VertexDeclaration& declaration)
     : NativeVertexFormat(declaration), m_binding{0, GetVertexStride(), VK_VERTEX_INPUT_RATE_VERTEX}
 {
-  using enum VertexAttributeLocation;
-  AddAttribute(declaration.position, Position);
-  for (u32 i = 0; i < declaration.normals.size(); ++i)
-    AddAttribute(declaration.normals[i], Normal, i);
-  for (u32 i = 0; i < declaration.colors.size(); ++i)
-    AddAttribute(declaration.colors[i], Color0, i);
-  for (u32 i = 0; i < declaration.texcoords.size(); ++i)
-    AddAttribute(declaration.texcoords[i], TexCoord0, i);
-  AddAttribute(declaration.position_matrix, PositionMatrix);
+  for (const VertexAttribute& attribute : ListVertexAttributes(declaration))
+    AddAttribute(attribute.location, attribute.layout);
 }
 
 VkPipelineVertexInputStateCreateInfo VKVertexFormat::GetVertexInputStateInfo() const
@@ -64,13 +58,12 @@ VkFormat VKVertexFormat::VarToVkFormat(ComponentFormat type, int components, boo
   return (integer ? INTEGER_FORMATS : NORMALIZED_FORMATS)[row][components - 1];
 }
 
-void VKVertexFormat::AddAttribute(const AttributeLayout& attribute, VertexAttributeLocation first,
-                                  u32 index)
+void VKVertexFormat::AddAttribute(u32 location, const AttributeLayout& attribute)
 {
-  if (!attribute.enable || !VERIFY(LogType::Video, m_num_attributes < MAX_VERTEX_ATTRIBUTES))
+  if (!VERIFY(LogType::Video, m_num_attributes < MAX_VERTEX_ATTRIBUTES))
     return;
   m_attributes[m_num_attributes++] = {
-      .location = u32(first) + index,
+      .location = location,
       .format = VarToVkFormat(attribute.type, attribute.components, attribute.integer),
       .offset = u32(attribute.offset),
   };

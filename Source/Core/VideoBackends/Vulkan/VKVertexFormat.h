@@ -19,7 +19,7 @@ private:
   static constexpr u32 MAX_VERTEX_ATTRIBUTES = 16;
 
   static VkFormat VarToVkFormat(ComponentFormat type, int components, bool integer);
-  void AddAttribute(const AttributeLayout& attribute, VertexAttributeLocation first, u32 index = 0);
+  void AddAttribute(u32 location, const AttributeLayout& attribute);
 
   const VkVertexInputBindingDescription m_binding;
   std::array<VkVertexInputAttributeDescription, MAX_VERTEX_ATTRIBUTES> m_attributes{};

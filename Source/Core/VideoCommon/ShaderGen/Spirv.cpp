@@ -11,7 +11,6 @@
 
 #include "Common/Alert.h"
 #include "Common/FileUtil.h"
-#include "Common/Version.h"
 #include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoBackendBase.h"
@@ -114,8 +113,7 @@ public:
         dump << "Program Info Log:\n";
         dump << m_program->getInfoLog() << '\n' << m_program->getInfoDebugLog() << '\n';
       }
-      dump << "\nPelorin Version: " << Common::GetBuildVersionString() << '\n';
-      dump << "Video Backend: " << (g_video_backend ? g_video_backend->GetDisplayName() : "");
+      dump << '\n' << MakeBadShaderSignature();
       dump.close();
     }
     Common::ShowWarning(LogType::Video, "{} (written to {})\nDebug info:\n{}", message, name,
