@@ -8,11 +8,11 @@
 #include <benchmark/benchmark.h>
 
 #include "Core/Config/GraphicsSettings.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
-#include "VideoBackends/Vulkan/DescriptorWriter.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/DescriptorWriter.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
-#include "VideoBackends/Vulkan/StagingBuffer.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
+#include "VideoBackends/Vulkan/Resources/StagingBuffer.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "video/suite/Canvas.h"

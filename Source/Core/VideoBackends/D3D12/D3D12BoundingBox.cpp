@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "VideoBackends/D3D12/Buffers.h"
 #include "VideoBackends/D3D12/D3D12Gfx.h"
-#include "VideoBackends/D3D12/DX12Context.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/Buffers.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 
 namespace D3D12
 {

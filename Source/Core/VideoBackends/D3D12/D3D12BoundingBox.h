@@ -1,7 +1,7 @@
 #pragma once
 
 #include "VideoBackends/D3D12/D3D12StreamBuffer.h"
-#include "VideoBackends/D3D12/DescriptorHeapManager.h"
+#include "VideoBackends/D3D12/Device/DescriptorHeapManager.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 
 namespace D3D12

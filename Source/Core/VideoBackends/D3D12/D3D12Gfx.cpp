@@ -2,11 +2,11 @@
 
 #include "VideoBackends/D3D12/D3D12PerfQuery.h"
 #include "VideoBackends/D3D12/D3D12SwapChain.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Pipeline.h"
 #include "VideoBackends/D3D12/DX12Shader.h"
 #include "VideoBackends/D3D12/DX12StagingTexture.h"
 #include "VideoBackends/D3D12/DX12VertexFormat.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Present/Presenter.h"
 

@@ -3,8 +3,8 @@
 #include <array>
 #include <memory>
 
-#include "VideoBackends/D3D12/DescriptorAllocator.h"
-#include "VideoBackends/D3D12/RootSignature.h"
+#include "VideoBackends/D3D12/Device/DescriptorAllocator.h"
+#include "VideoBackends/D3D12/Device/RootSignature.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 
 namespace D3D12

@@ -1,8 +1,8 @@
 #include "VideoBackends/D3D12/D3D12Gfx.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Framebuffer.h"
 #include "VideoBackends/D3D12/DX12Pipeline.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 
 namespace D3D12
 {

@@ -1,7 +1,7 @@
 #include "VideoBackends/D3D12/D3D12SwapChain.h"
 
-#include "VideoBackends/D3D12/DX12Context.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 
 namespace D3D12
 {

@@ -2,9 +2,9 @@
 
 #include "Common/Alert.h"
 #include "Common/EnumMap.h"
-#include "VideoBackends/D3D12/Buffers.h"
 #include "VideoBackends/D3D12/D3D12Gfx.h"
-#include "VideoBackends/D3D12/DX12Context.h"
+#include "VideoBackends/D3D12/Device/Buffers.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 
 namespace D3D12

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "VideoBackends/D3D12/D3D12StreamBuffer.h"
-#include "VideoBackends/D3D12/DescriptorHeapManager.h"
+#include "VideoBackends/D3D12/Device/DescriptorHeapManager.h"
 #include "VideoBackends/Shared/StreamingVertexManager.h"
 
 namespace D3D12

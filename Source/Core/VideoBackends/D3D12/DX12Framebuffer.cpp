@@ -1,8 +1,8 @@
 #include "VideoBackends/D3D12/DX12Framebuffer.h"
 
 #include "Common/Alert.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 
 namespace D3D12

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "VideoBackends/D3D12/DescriptorHeapManager.h"
+#include "VideoBackends/D3D12/Device/DescriptorHeapManager.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 

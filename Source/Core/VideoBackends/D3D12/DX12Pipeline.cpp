@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "VideoBackends/D3D12/D3D12Gfx.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Shader.h"
 #include "VideoBackends/D3D12/DX12VertexFormat.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 #include "VideoBackends/D3DCommon/RenderStates.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "VideoBackends/D3D12/RootSignature.h"
+#include "VideoBackends/D3D12/Device/RootSignature.h"
 #include "VideoCommon/Gfx/AbstractPipeline.h"
 
 namespace D3D12

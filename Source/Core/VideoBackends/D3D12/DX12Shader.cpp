@@ -1,8 +1,8 @@
 #include "VideoBackends/D3D12/DX12Shader.h"
 
 #include "Common/Text.h"
-#include "VideoBackends/D3D12/DX12Context.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 
 namespace D3D12
 {

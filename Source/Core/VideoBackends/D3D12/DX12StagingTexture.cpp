@@ -1,11 +1,11 @@
 #include "VideoBackends/D3D12/DX12StagingTexture.h"
 
 #include "Common/Align.h"
-#include "VideoBackends/D3D12/Buffers.h"
 #include "VideoBackends/D3D12/D3D12Gfx.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/Buffers.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 
 namespace D3D12

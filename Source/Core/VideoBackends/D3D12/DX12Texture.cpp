@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "Common/Text.h"
-#include "VideoBackends/D3D12/DX12Context.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 

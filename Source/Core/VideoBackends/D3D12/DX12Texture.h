@@ -3,7 +3,7 @@
 #include <memory>
 #include <string_view>
 
-#include "VideoBackends/D3D12/DescriptorHeapManager.h"
+#include "VideoBackends/D3D12/Device/DescriptorHeapManager.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
 
 namespace D3D12

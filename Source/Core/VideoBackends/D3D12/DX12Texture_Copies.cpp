@@ -3,10 +3,10 @@
 #include <span>
 
 #include "Common/Align.h"
-#include "VideoBackends/D3D12/Buffers.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
-#include "VideoBackends/D3D12/DeviceResultFormatter.h"
+#include "VideoBackends/D3D12/Device/Buffers.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DeviceResultFormatter.h"
 #include "VideoBackends/D3DCommon/Box.h"
 #include "VideoBackends/D3DCommon/Formats.h"
 

@@ -5,7 +5,7 @@
 #include "VideoBackends/D3D12/D3D12PerfQuery.h"
 #include "VideoBackends/D3D12/D3D12SwapChain.h"
 #include "VideoBackends/D3D12/D3D12VertexManager.h"
-#include "VideoBackends/D3D12/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 #include "VideoBackends/D3DCommon/D3DCommon.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/VideoSettings.h"

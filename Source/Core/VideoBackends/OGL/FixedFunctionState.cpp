@@ -1,7 +1,7 @@
 #include "VideoBackends/OGL/FixedFunctionState.h"
 
 #include "Common/GL/GLExtensions/GLFunctions.h"
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 
 namespace OGL
 {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 
 namespace OGL

@@ -5,7 +5,7 @@
 
 #include "Common/Alert.h"
 #include "VideoBackends/OGL/OGLVertexManager.h"
-#include "VideoBackends/OGL/ProgramShaderCache.h"
+#include "VideoBackends/OGL/Shaders/ProgramShaderCache.h"
 #include "VideoBackends/Shared/VertexAttributes.h"
 #include "VideoCommon/Registers/VertexComponents.h"
 

@@ -1,7 +1,7 @@
 #include "VideoBackends/OGL/OGLStagingTexture.h"
 
 #include "Common/Alert.h"
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoBackends/OGL/OGLTexture.h"
 #include "VideoBackends/OGL/TextureFormats.h"
 

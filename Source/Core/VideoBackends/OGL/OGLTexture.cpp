@@ -4,8 +4,8 @@
 
 #include "Common/Alert.h"
 #include "Common/Align.h"
-#include "VideoBackends/OGL/DebugOutput.h"
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/DebugOutput.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoBackends/OGL/OGLGfx.h"
 #include "VideoBackends/OGL/TextureFormats.h"
 

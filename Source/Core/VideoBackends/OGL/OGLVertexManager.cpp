@@ -8,7 +8,7 @@
 #include "VideoBackends/OGL/OGLGfx.h"
 #include "VideoBackends/OGL/OGLNativeVertexFormat.h"
 #include "VideoBackends/OGL/OGLTexture.h"
-#include "VideoBackends/OGL/ProgramShaderCache.h"
+#include "VideoBackends/OGL/Shaders/ProgramShaderCache.h"
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/Statistics.h"

@@ -1,6 +1,6 @@
 #include "VideoBackends/OGL/SamplerObjectCache.h"
 
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 
 namespace OGL

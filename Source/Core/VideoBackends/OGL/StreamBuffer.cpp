@@ -5,7 +5,7 @@
 
 #include "Common/Align.h"
 #include "Common/Memory.h"
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 
 namespace OGL

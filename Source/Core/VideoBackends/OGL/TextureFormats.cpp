@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "Common/Alert.h"
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 
 namespace OGL
 {

@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "Common/Alert.h"
-#include "VideoBackends/Vulkan/VKStreamBuffer.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
+#include "VideoBackends/Vulkan/Resources/VKStreamBuffer.h"
 #include "VideoCommon/Gfx/RenderState.h"
 
 namespace Vulkan

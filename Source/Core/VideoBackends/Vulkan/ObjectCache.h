@@ -4,7 +4,7 @@
 #include <memory>
 #include <mutex>
 
-#include "VideoBackends/Vulkan/DescriptorLayouts.h"
+#include "VideoBackends/Vulkan/Commands/DescriptorLayouts.h"
 #include "VideoBackends/Vulkan/PipelineCache.h"
 
 struct SamplerState;

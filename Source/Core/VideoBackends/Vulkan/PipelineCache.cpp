@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "Common/FileUtil.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoCommon/Pipelines/ShaderDiskCacheFile.h"
 #include "VideoCommon/VideoSettings.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "VideoBackends/Vulkan/VulkanHandle.h"
+#include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 
 namespace Vulkan
 {

@@ -3,7 +3,7 @@
 #include <optional>
 #include <span>
 
-#include "VideoBackends/Vulkan/VulkanLoader.h"
+#include "VideoBackends/Vulkan/Device/VulkanLoader.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 
 // What a swap chain takes of all that its surface offers. The lists are never empty.

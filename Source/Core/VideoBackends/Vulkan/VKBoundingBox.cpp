@@ -1,8 +1,8 @@
 #include "VideoBackends/Vulkan/VKBoundingBox.h"
 
-#include "VideoBackends/Vulkan/StateTracker.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
+#include "VideoBackends/Vulkan/Device/VulkanAllocator.h"
 #include "VideoBackends/Vulkan/VKGfx.h"
-#include "VideoBackends/Vulkan/VulkanAllocator.h"
 
 namespace Vulkan
 {

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "VideoBackends/Vulkan/StagingBuffer.h"
+#include "VideoBackends/Vulkan/Resources/StagingBuffer.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 
 namespace Vulkan

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
-#include "VideoBackends/Vulkan/StateTracker.h"
-#include "VideoBackends/Vulkan/VKFramebuffer.h"
+#include "VideoBackends/Vulkan/Resources/VKFramebuffer.h"
+#include "VideoBackends/Vulkan/Resources/VKStagingTexture.h"
+#include "VideoBackends/Vulkan/Resources/VKTexture.h"
 #include "VideoBackends/Vulkan/VKPipeline.h"
 #include "VideoBackends/Vulkan/VKShader.h"
-#include "VideoBackends/Vulkan/VKStagingTexture.h"
 #include "VideoBackends/Vulkan/VKSwapChain.h"
-#include "VideoBackends/Vulkan/VKTexture.h"
 #include "VideoBackends/Vulkan/VKVertexFormat.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"

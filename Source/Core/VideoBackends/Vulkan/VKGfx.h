@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "VideoBackends/Vulkan/DescriptorLayouts.h"
+#include "VideoBackends/Vulkan/Commands/DescriptorLayouts.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/RenderState.h"
 

@@ -1,10 +1,10 @@
 #include "VideoBackends/Vulkan/VKPerfQuery.h"
 
 #include "Common/Alert.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
-#include "VideoBackends/Vulkan/StateTracker.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoBackends/Vulkan/VKGfx.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
 
 namespace Vulkan
 {

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "VideoBackends/Shared/PerfQueryRing.h"
-#include "VideoBackends/Vulkan/VulkanHandle.h"
+#include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 
 namespace Vulkan
 {

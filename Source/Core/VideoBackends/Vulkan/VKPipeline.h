@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "VideoBackends/Vulkan/DescriptorLayouts.h"
+#include "VideoBackends/Vulkan/Commands/DescriptorLayouts.h"
 #include "VideoCommon/Gfx/AbstractPipeline.h"
 
 namespace Vulkan

@@ -4,11 +4,11 @@
 
 #include "Common/Align.h"
 #include "Common/EnumMap.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
 #include "VideoBackends/Vulkan/ShaderSource.h"
-#include "VideoBackends/Vulkan/StateTracker.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
 #include "VideoCommon/ShaderGen/Spirv.h"
 
 namespace Vulkan

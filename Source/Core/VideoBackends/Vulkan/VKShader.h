@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "VideoBackends/Vulkan/VulkanHandle.h"
+#include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 #include "VideoCommon/Gfx/AbstractShader.h"
 
 class ShaderIncludeHandler;

@@ -4,12 +4,12 @@
 
 #include "Common/Alert.h"
 #include "Core/Config/MainSettings.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
-#include "VideoBackends/Vulkan/Enumerate.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Device/Enumerate.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
-#include "VideoBackends/Vulkan/VKFramebuffer.h"
-#include "VideoBackends/Vulkan/VKTexture.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
+#include "VideoBackends/Vulkan/Resources/VKFramebuffer.h"
+#include "VideoBackends/Vulkan/Resources/VKTexture.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/VideoSettings.h"
 

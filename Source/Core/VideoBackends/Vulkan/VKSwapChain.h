@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "Common/WindowSystemInfo.h"
+#include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 #include "VideoBackends/Vulkan/SwapChainChoices.h"
-#include "VideoBackends/Vulkan/VulkanHandle.h"
 
 namespace Vulkan
 {

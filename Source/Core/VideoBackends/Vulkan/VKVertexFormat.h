@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "VideoBackends/Vulkan/VulkanLoader.h"
+#include "VideoBackends/Vulkan/Device/VulkanLoader.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 
 namespace Vulkan

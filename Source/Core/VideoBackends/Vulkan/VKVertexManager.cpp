@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "Common/Alert.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
-#include "VideoBackends/Vulkan/StateTracker.h"
-#include "VideoBackends/Vulkan/VKStreamBuffer.h"
-#include "VideoBackends/Vulkan/VulkanContext.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
+#include "VideoBackends/Vulkan/Device/VulkanContext.h"
+#include "VideoBackends/Vulkan/Resources/VKStreamBuffer.h"
 #include "VideoCommon/ShaderGen/ShaderConstants.h"
 
 namespace Vulkan

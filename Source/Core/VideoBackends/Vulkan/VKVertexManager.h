@@ -4,7 +4,7 @@
 
 #include "Common/EnumMap.h"
 #include "VideoBackends/Shared/StreamingVertexManager.h"
-#include "VideoBackends/Vulkan/VulkanHandle.h"
+#include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 
 namespace Vulkan
 {

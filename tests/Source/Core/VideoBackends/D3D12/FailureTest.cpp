@@ -1,5 +1,5 @@
 #include "Direct3D12Test.h"
-#include "VideoBackends/D3D12/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 #include "VideoBackends/D3DCommon/D3DCommon.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"

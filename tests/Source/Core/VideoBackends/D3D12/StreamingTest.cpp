@@ -1,6 +1,6 @@
 #include "Core/System.h"
 #include "Direct3D12Test.h"
-#include "VideoBackends/D3D12/DX12Context.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
 #include "VideoCommon/EFB/FramebufferManager.h"

@@ -3,9 +3,9 @@
 #include <functional>
 
 #include "Direct3D12Test.h"
-#include "VideoBackends/D3D12/Buffers.h"
-#include "VideoBackends/D3D12/DX12Context.h"
 #include "VideoBackends/D3D12/DX12Texture.h"
+#include "VideoBackends/D3D12/Device/Buffers.h"
+#include "VideoBackends/D3D12/Device/DX12Context.h"
 
 using namespace D3D12;
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 
 using namespace DriverBugTable;

@@ -1,8 +1,8 @@
 #include "Common/FileUtil.h"
 #include "Common/UserPaths.h"
 #include "Source/Core/VideoBackends/OGL/Triangle.h"
-#include "VideoBackends/OGL/OGLPipeline.h"
-#include "VideoBackends/OGL/ShaderIncludes.h"
+#include "VideoBackends/OGL/Shaders/OGLPipeline.h"
+#include "VideoBackends/OGL/Shaders/ShaderIncludes.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 

@@ -2,7 +2,7 @@
 #include "Common/GL/GLHelpers.h"
 #include "Common/GL/GLInterfaceContext.h"
 #include "Source/Core/VideoBackends/OGL/Triangle.h"
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoBackends/StartVideo.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"

@@ -3,7 +3,7 @@
 #include <random>
 #include <typeinfo>
 
-#include "VideoBackends/OGL/OGLConfig.h"
+#include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "video/TestVideo.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "VideoBackends/Vulkan/GPUInfo.h"
+#include "VideoBackends/Vulkan/Device/GPUInfo.h"
 #include "VideoBackends/Vulkan/SwapChainChoices.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 

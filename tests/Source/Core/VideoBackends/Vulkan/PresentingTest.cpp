@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "Core/Config/GraphicsSettings.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/VideoSettings.h"

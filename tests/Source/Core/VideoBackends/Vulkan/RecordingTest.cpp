@@ -2,9 +2,9 @@
 #include <tuple>
 
 #include "Core/Config/GraphicsSettings.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
-#include "VideoBackends/Vulkan/StagingBuffer.h"
-#include "VideoBackends/Vulkan/StateTracker.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
+#include "VideoBackends/Vulkan/Resources/StagingBuffer.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Gfx/ConfigChange.h"

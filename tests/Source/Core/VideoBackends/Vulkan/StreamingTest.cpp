@@ -1,10 +1,10 @@
 #include <random>
 
 #include "Core/Config/GraphicsSettings.h"
-#include "VideoBackends/Vulkan/CommandBufferManager.h"
-#include "VideoBackends/Vulkan/StagingBuffer.h"
-#include "VideoBackends/Vulkan/StateTracker.h"
-#include "VideoBackends/Vulkan/VKStreamBuffer.h"
+#include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
+#include "VideoBackends/Vulkan/Commands/StateTracker.h"
+#include "VideoBackends/Vulkan/Resources/StagingBuffer.h"
+#include "VideoBackends/Vulkan/Resources/VKStreamBuffer.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"

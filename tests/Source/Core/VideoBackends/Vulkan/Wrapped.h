@@ -4,7 +4,7 @@
 #include <functional>
 #include <type_traits>
 
-#include "VideoBackends/Vulkan/VulkanLoader.h"
+#include "VideoBackends/Vulkan/Device/VulkanLoader.h"
 
 template <auto& entry, typename Function = std::remove_reference_t<decltype(entry)>>
 class Wrapped;

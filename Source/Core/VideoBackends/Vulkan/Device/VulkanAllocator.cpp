@@ -1,0 +1,2 @@
+#define VMA_IMPLEMENTATION
+#include "VideoBackends/Vulkan/Device/VulkanAllocator.h"
