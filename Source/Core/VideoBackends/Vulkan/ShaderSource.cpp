@@ -55,7 +55,12 @@ constexpr std::string_view SUBGROUP_BLOCK = R"(
   #extension GL_KHR_shader_subgroup_ballot : enable
   #extension GL_KHR_shader_subgroup_shuffle : enable
 
-)" SUBGROUP_NAMES;
+  #define SUPPORTS_SUBGROUP_REDUCTION 1
+  #define IS_HELPER_INVOCATION gl_HelperInvocation
+  #define IS_FIRST_ACTIVE_INVOCATION (subgroupElect())
+  #define SUBGROUP_MIN(value) value = subgroupMin(value)
+  #define SUBGROUP_MAX(value) value = subgroupMax(value)
+)";
 
 std::string BuildVulkanShaderSource(std::string_view source, std::string_view header,
                                     bool has_subgroup_operations)

@@ -56,7 +56,11 @@ constexpr std::string_view SUBGROUPS = R"(#extension GL_KHR_shader_subgroup_basi
 #extension GL_KHR_shader_subgroup_arithmetic : enable
 #extension GL_KHR_shader_subgroup_ballot : enable
 
-)" SUBGROUP_NAMES;
+#define SUPPORTS_SUBGROUP_REDUCTION 1
+#define IS_HELPER_INVOCATION gl_HelperInvocation
+#define IS_FIRST_ACTIVE_INVOCATION (subgroupElect())
+#define SUBGROUP_MIN(value) value = subgroupMin(value)
+#define SUBGROUP_MAX(value) value = subgroupMax(value))";
 
 constexpr std::string_view COMMON_NAMES = "#define API_OPENGL 1\n" HLSL_NAMES;
 
