@@ -205,6 +205,25 @@ TEST_F(LauncherProgram, AsksBeforeTheRaceIsLeft)
   }
 }
 
+TEST_F(LauncherProgram, RefusesDamagedSettingsAndASecondStart)
+{
+  // Without a screen no message box waits for its click.
+  const auto start_blind = [&]
+  {
+    Process blind({"env", "-u", "DISPLAY", "-u", "XDG_RUNTIME_DIR", desk.launcher / "tovrax-morvin",
+                   "--user-dir", desk.user});
+    WaitFor([&] { return blind.GetExitCode().has_value(); });
+    return blind.GetExitCode();
+  };
+  Start();
+  const std::string damaged = "fullscreen=maybe\n";
+  WriteWholeFile(desk.user / "config.ini", damaged);
+  EXPECT_EQ(start_blind(), 1);
+  program.reset();
+  EXPECT_EQ(start_blind(), 2);
+  EXPECT_EQ(ReadWholeFile(desk.user / "config.ini"), damaged);
+}
+
 TEST_F(LauncherProgram, OpensOneFileDialogForADoubleClick)
 {
   // Stands in for the system's dialog.

@@ -8,6 +8,7 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include "ImageMagick.h"
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
 #include "launcher/window/ExitDialog.h"
@@ -45,18 +46,29 @@ struct Launchers : testing::Test
     ImGui::GetIO().KeyRepeatDelay = 1000;
     Turn(3);
   }
+  void OpenAt(const char* section)
+  {
+    setenv("MORVIN_PREVIEW_SECTION", section, 1);
+    Open();
+    unsetenv("MORVIN_PREVIEW_SECTION");
+  }
 
-  void PlugInGamepad(void (*play)(void* joystick) = nullptr)
+  SDL_Joystick* PlugIn(SDL_JoystickType type, const char* name,
+                       void (*play)(void* joystick) = nullptr)
   {
     SDL_VirtualJoystickDesc description;
     SDL_INIT_INTERFACE(&description);
-    description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+    description.type = type;
     description.naxes = SDL_GAMEPAD_AXIS_COUNT;
     description.nbuttons = SDL_GAMEPAD_BUTTON_COUNT;
-    description.name = "Test pad";
+    description.name = name;
     description.Update = play;
     description.userdata = &pad;
-    pad = SDL_OpenJoystick(SDL_AttachVirtualJoystick(&description));
+    return SDL_OpenJoystick(SDL_AttachVirtualJoystick(&description));
+  }
+  void PlugInGamepad(void (*play)(void* joystick) = nullptr)
+  {
+    pad = PlugIn(SDL_JOYSTICK_TYPE_GAMEPAD, "Test pad", play);
     if (window)
       Turn(3);
   }
@@ -83,11 +95,11 @@ struct Launchers : testing::Test
       Turn(1);
     return condition();
   }
-  void Press(SDL_GamepadButton button)
+  void Press(SDL_GamepadButton button, int times = 1)
   {
-    for (const bool down : {true, false})
+    for (int i = 0; i < 2 * times; ++i)
     {
-      SDL_SetJoystickVirtualButton(pad, button, down);
+      SDL_SetJoystickVirtualButton(pad, button, i % 2 == 0);
       Turn(3);
     }
   }
@@ -146,8 +158,7 @@ TEST_F(Launchers, AreDrivenByAGamepadAlone)
     Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
     EXPECT_EQ(window->GetSection(), section);
   }
-  for (int i = 0; i < 5; ++i)
-    Press(SDL_GAMEPAD_BUTTON_DPAD_UP);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_UP, 5);
   EXPECT_EQ(window->GetSection(), Section::Display);
   Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
   Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
@@ -196,6 +207,109 @@ TEST_F(Launchers, LetAGamepadCloseTheMessageOfAFailedRace)
   EXPECT_EQ(exit_code, 1);
 }
 
+TEST_F(Launchers, LetAGamepadGiveUpOnAHostThatNeverAnswers)
+{
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  WriteWholeFile(desk.user / "runner-orders", std::string("exec sleep 600"));
+  Open();
+  PlugInGamepad();
+  ASSERT_TRUE(TurnUntil([&] { return state->GetNextStep() == WindowState::NextStep::Race; }));
+  state->StartSession(SessionMode::Join);
+  ASSERT_TRUE(TurnUntil([&] { return !desk.GetArguments().empty(); }));
+  Turn(3);
+  ASSERT_EQ(state->GetSession()->Poll(), RunnerSession::State::Starting);
+  Press(SDL_GAMEPAD_BUTTON_EAST);
+  ASSERT_TRUE(TurnUntil([&] { return exit_code.has_value(); }));
+  EXPECT_EQ(exit_code, 0);
+}
+
+TEST_F(Launchers, StartFromTheSaveStateThatIsChosen)
+{
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  const std::filesystem::path save = desk.folder.Write("user/StateSaves/GXQE01.s01", "state");
+  Open();
+  PlugInGamepad();
+  ASSERT_TRUE(TurnUntil([&] { return state->GetNextStep() == WindowState::NextStep::Race; }));
+  // The row below the large button, and the second line of its list.
+  for (int i = 0; i < 2; ++i)
+  {
+    Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+    Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  }
+  Press(SDL_GAMEPAD_BUTTON_DPAD_UP);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_TRUE(TurnUntil([&] { return exit_code.has_value(); }));
+  EXPECT_THAT(desk.GetArguments(), HasSubstr("--load-state\n" + save.string() + "\n"));
+}
+
+TEST_F(Launchers, LetAGamepadTypeOnTheScreen)
+{
+  OpenAt("online");
+  PlugInGamepad();
+  state->settings.Set(&FrontendSettings::nickname, "Zoë");
+  const auto get_nickname = [&] { return LoadFrontendSettings(desk.user, false).nickname; };
+
+  // The keyboard opens at "g". What is typed counts only when it is done.
+  Press(SDL_GAMEPAD_BUTTON_SOUTH, 2);
+  Press(SDL_GAMEPAD_BUTTON_EAST);
+  EXPECT_EQ(get_nickname(), "Zoë");
+
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN, 2);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);  // "Delete"
+  Press(SDL_GAMEPAD_BUTTON_DPAD_UP);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);  // "n"
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);  // "Done"
+  EXPECT_EQ(get_nickname(), "Zon");
+}
+
+TEST_F(Launchers, SetAWheelUp)
+{
+  OpenAt("controller");
+  PlugIn(SDL_JOYSTICK_TYPE_WHEEL, "First wheel");
+  SDL_Joystick* const wheel = PlugIn(SDL_JOYSTICK_TYPE_WHEEL, "Second wheel");
+  PlugInGamepad();
+  // The switch stands below two players and three rows of buttons; the list of devices below it.
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN, 5);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_EQ(state->settings.Get().wheel_device, "SDL/0/First wheel");
+  for (int i = 0; i < 2; ++i)
+  {
+    Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+    Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  }
+  ASSERT_EQ(state->settings.Get().wheel_device, "SDL/0/Second wheel");
+
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  SDL_SetJoystickVirtualAxis(wheel, 2, SDL_JOYSTICK_AXIS_MAX);
+  // The gamepad steers the window again a moment after the axis was found.
+  ASSERT_TRUE(TurnUntil(
+      [] { return (ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NavEnableGamepad) != 0; }));
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN, 3);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  const FrontendSettings saved = LoadFrontendSettings(desk.user, false);
+  EXPECT_EQ(saved.wheel_steering, "Axis 2+");
+  EXPECT_TRUE(saved.wheel_force_reverse);
+  EXPECT_THAT(saved.controllers, testing::ElementsAre("SDL/0/Second wheel"));
+}
+
+TEST_F(Launchers, SaveAPictureOfThemselvesAndEnd)
+{
+  const std::filesystem::path picture = desk.home / "preview.png";
+  setenv("MORVIN_PREVIEW_OUTPUT", picture.c_str(), 1);
+  setenv("MORVIN_PREVIEW_SIZE", "800x600", 1);
+  Open();
+  unsetenv("MORVIN_PREVIEW_OUTPUT");
+  unsetenv("MORVIN_PREVIEW_SIZE");
+  ASSERT_TRUE(TurnUntil([&] { return exit_code.has_value(); }));
+  EXPECT_EQ(exit_code, 0);
+  EXPECT_EQ(ReadWithImageMagick(picture).size(), 800 * 600 * 4u);
+}
+
 TEST_F(Launchers, AskSomeoneWhoIsStillAcceleratingWhetherToLeave)
 {
   // Holds the button at first, then goes to the right one and presses it.
@@ -213,9 +327,7 @@ TEST_F(Launchers, AskSomeoneWhoIsStillAcceleratingWhetherToLeave)
 
 TEST_F(Launchers, KeepTheFocusWhenTheGameIsFound)
 {
-  setenv("MORVIN_PREVIEW_SECTION", "mods", 1);
-  Open();
-  unsetenv("MORVIN_PREVIEW_SECTION");
+  OpenAt("mods");
   PlugInGamepad();
   ASSERT_TRUE(TurnUntil([&] { return state->game.GetWork() == GameState::Work::None; }));
   state->game.ChooseFolder(SmallGame().Write(desk.folder, "game"));
@@ -249,8 +361,7 @@ TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
   state->settings.Set(&FrontendSettings::z_button_device, "SDL/0/Test pad");
   state->settings.Set(&FrontendSettings::z_button, "Trigger R");
   Press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
-  for (int i = 0; i < 3; ++i)
-    Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+  Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN, 3);
   Press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
   Press(SDL_GAMEPAD_BUTTON_SOUTH);
   ASSERT_EQ(state->settings.Get().z_button, "");
@@ -276,9 +387,7 @@ TEST_F(Launchers, KeepTheFocusWhereItIsNeeded)
 TEST_F(Launchers, StartNothingByTheClickThatEndsARefusedEdit)
 {
   SmallGame().Write(desk.folder, "user/games/GXQE01");
-  setenv("MORVIN_PREVIEW_SECTION", "online", 1);
-  Open();
-  unsetenv("MORVIN_PREVIEW_SECTION");
+  OpenAt("online");
   ASSERT_TRUE(TurnUntil([&] { return state->GetNextStep() == WindowState::NextStep::Race; }));
   enum
   {
@@ -320,9 +429,7 @@ TEST_F(Launchers, StartNothingByTheClickThatEndsARefusedEdit)
 
 TEST_F(Launchers, SwitchOnNoCheatThatHasNoCode)
 {
-  setenv("MORVIN_PREVIEW_SECTION", "cheats", 1);
-  Open();
-  unsetenv("MORVIN_PREVIEW_SECTION");
+  OpenAt("cheats");
   const ImVec2 unlock_everything = FindControls(1)[0];
   state->settings.Set(&FrontendSettings::cheats, true);
   for (int i = 0; i < 2; ++i)

@@ -61,6 +61,7 @@ TEST(GuestMemories, HaveTheirOwnAddresses)
       if (!c.valid || !memory.IsValidAddress(guard, c.address + 7))
         continue;
       memory.WriteU64(guard, c.address, 0x3FC0000012345678);
+      EXPECT_EQ(memory.ReadU64(guard, c.address), 0x3FC0000012345678u);
       EXPECT_EQ(memory.ReadU32(guard, c.address + 4), 0x12345678u);
       EXPECT_EQ(memory.ReadU16(guard, c.address + 5), 0x3456u);
       EXPECT_EQ(memory.ReadF32(guard, c.address), 1.5f);

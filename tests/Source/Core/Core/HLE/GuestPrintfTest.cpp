@@ -250,6 +250,13 @@ TEST_F(GuestPrintf, LogsWhatTheGuestPrints)
   EXPECT_EQ(run(STREAM_PRINT, {RECORD + 0x20, OTHER_TEXT, 9}), "00005670->00001230| テ=9\n");
   EXPECT_EQ(run(STREAM_PRINT, {RECORD + 0x60, OTHER_TEXT, 9}), "");
   EXPECT_EQ(run(STREAM_PRINT, {0xF0000000, OTHER_TEXT, 9}), "");
+  // The same with a va_list, whose first saved register holds 4.
+  constexpr u32 V_PRINT = 8, V_DESCRIPTOR_PRINT = 10, V_STREAM_PRINT = 12, LIST = RECORD + 0x80;
+  guest.Write(LIST + 8, LIST + 0x10);
+  guest.Write(LIST + 0x10, 4);
+  EXPECT_EQ(run(V_PRINT, {OTHER_TEXT, LIST}), "00005670->00001230| テ=4\n");
+  EXPECT_EQ(run(V_DESCRIPTOR_PRINT, {1, OTHER_TEXT, LIST}), "00005670->00001230| テ=4\n");
+  EXPECT_EQ(run(V_STREAM_PRINT, {RECORD, OTHER_TEXT, LIST}), "00005670->00001230| テ=4\n");
   EXPECT_EQ(run(WRITE_CONSOLE, {1, TEXT, RECORD + 0x40}), "00005670->00001230| hello\n");
   EXPECT_TRUE(run(WRITE_CONSOLE, {1, TEXT, 0xF0000000})
                   .starts_with("__write_console uses an unreachable size pointer\n"));

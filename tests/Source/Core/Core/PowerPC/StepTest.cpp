@@ -128,6 +128,16 @@ TEST_F(StepTest, GoesOnAfterWordsThatAreNoInstruction)
   EXPECT_EQ(state.pc, PC + 4);
   EXPECT_THAT(machine.TakeAlerts(),
               testing::HasSubstr("IntCPU: Unknown instruction 04000000 at PC = 00001000"));
+
+  StaticRecompRuntime runtime{.dump_enabled = true};
+  g_static_recomp_runtime = &runtime;
+  testing::internal::CaptureStderr();
+  Step(0x04000000);
+  g_static_recomp_runtime = nullptr;
+  machine.TakeAlerts();
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::AllOf(testing::HasSubstr("instruction pc=0x00001000 opcode=0x04000000"),
+                             testing::HasSubstr("code* 0x00001000: 0x04000000\n")));
 }
 
 TEST_F(StepTest, StoresConditionallyOnlyWhereReserved)
