@@ -19,6 +19,9 @@ constexpr std::size_t POOL_SIZE = 0x10000;
 constexpr std::size_t ROUTINES_SIZE = 0x10000;
 // Each access that may fault has the room for its trampoline set aside. Few ever touch it.
 constexpr std::size_t TRAMPOLINES_PER_CODE_BYTE = 4;
+// A guest can leave a fake return frame on the host's stack in every cycle, and they are dropped
+// only between slices. It takes an overclock to give a slice this many.
+constexpr s32 MAX_CYCLES_PER_SLICE = 1 << 17;
 
 u64 ReadHostClock()
 {
@@ -167,7 +170,10 @@ bool Jit64::AdvanceTime()
   m_state.next_pc = m_state.pc;
   if (!IsRunning())
     return false;
-  m_system.GetCoreTiming().Advance();
+  CoreTiming::CoreTimingManager& timing = m_system.GetCoreTiming();
+  timing.Advance();
+  if (m_state.downcount > MAX_CYCLES_PER_SLICE)
+    timing.ShortenCurrentSlice(s64(MAX_CYCLES_PER_SLICE * timing.GetGlobals().ticks_per_downcount));
   return IsRunning();  // an event may have stopped it
 }
 

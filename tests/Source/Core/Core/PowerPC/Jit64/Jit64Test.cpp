@@ -251,6 +251,15 @@ TEST(EitherCore, StopsAtTheEventThatBreaks)
   }
 }
 
+TEST(Jit64, KeepsToTheHostsStackWhenAnOverclockedGuestOnlyCalls)
+{
+  AssembledGuest guest(
+      AssembleGuest("li32 r4, 2000000;  mtctr r4;  1: bl 2f;  trap;  2: bdnz 1b;  stop"),
+      {.overclock = 1000, .recompiler = true});
+  guest.Run();
+  EXPECT_EQ(guest.state.spr[SPR_CTR], 0u);
+}
+
 TEST(Jit64, RunsAHookInThePlaceOfCodeThatItHasCompiled)
 {
   constexpr u32 FUNCTION = START + 0x40;
