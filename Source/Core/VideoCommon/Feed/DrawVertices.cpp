@@ -9,6 +9,7 @@
 #include "VideoCommon/Draw/VertexLoader.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
+#include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModManager.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/VideoSettings.h"
@@ -35,6 +36,9 @@ bool IsCulledOnCPU(GXPrimitive primitive, const VertexDeclaration& layout, const
                    u32 count)
 {
   if (!g_active_video_settings.cpu_cull || !FormsTriangles(primitive))
+    return false;
+  // A mod may move the run into view by its textures, which are not known before the flush.
+  if (g_graphics_mod_manager->HasProjectionTextureActions())
     return false;
 
   Core::System& system = Core::System::GetInstance();

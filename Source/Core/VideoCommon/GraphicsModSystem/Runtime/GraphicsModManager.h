@@ -39,6 +39,7 @@ public:
   Actions GetTextureCreateActions(const std::string& texture_name) const;
   Actions GetProjectionActions(ProjectionType kind) const;
   Actions GetProjectionTextureActions(ProjectionType kind, const std::string& texture_name) const;
+  bool HasProjectionTextureActions() const { return !m_tables.projection_and_texture.empty(); }
   Actions GetEFBActions(const FramebufferKey& key) const;
   Actions GetXFBActions(const FramebufferKey& key) const;
 

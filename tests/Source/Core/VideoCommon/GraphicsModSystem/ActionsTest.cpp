@@ -80,6 +80,20 @@ TEST_P(ModActions, MoveAndScaleChangeOnlyTheProjectionsThatTheyName)
     EXPECT_EQ(scene->ColourAt(outside), BLACK);
 }
 
+TEST_P(ModActions, WhatIsMovedIntoViewByItsTextureIsNotCulled)
+{
+  const std::string marked =
+      fmt::format(R"({{"type": "projection", "value": "2d", "texture_filename": "{}"}})",
+                  FindTextureName(MARKED));
+  WriteMod("mod", {{marked, "move", R"({"X": 0.25})"}});
+  Add("mod");
+  TestVideo::Set(GraphicsSettings::CPUCull, true);
+  Start();
+
+  scene->Texture(MARKED).Quad({-64, 0, -32, 32});
+  EXPECT_EQ(scene->ColourAt({80 - 48, 16}), RED);
+}
+
 TEST_P(ModActions, ScaleResizesACopyAndPrintTellsOfEachHook)
 {
   const std::string name = FindTextureName(MARKED), copy = Target("efb", "efb1_32x32_6");
