@@ -133,12 +133,16 @@ void FifoManager::SuspendSyncing(CoreTiming::EventType* sync_event)
   m_syncing_suspended = true;
 }
 
+void FifoManager::WakeGpuThread()
+{
+  if (HasFreeGpuThread())
+    m_gpu_loop.Wake();
+}
+
 void FifoManager::RunGpu()
 {
-  const bool free_thread = HasFreeGpuThread();
-  if (free_thread)
-    m_gpu_loop.Wake();
-  if (free_thread && !m_config_sync_gpu)
+  WakeGpuThread();
+  if (HasFreeGpuThread() && !m_config_sync_gpu)
     return;
   if (m_syncing_suspended.exchange(false))
     m_system.GetCoreTiming().ScheduleEvent(GPU_TIME_SLOT, m_sync_event, GPU_TIME_SLOT);
