@@ -52,7 +52,7 @@ GuestThreadView::GuestThreadView(const CPUThreadGuard& guard, u32 record_address
     : m_address(record_address)
 {
   FieldReader reader(guard, record_address);
-  Context& c = m_context;
+  PartialContext& c = m_context;
   reader.ReadAll(c.gpr, c.cr, c.lr, c.ctr, c.xer, c.ps0, c.fpscr, c.srr0, c.srr1, c.mode, c.state,
                  c.gqr);
   reader.Skip(4);
@@ -68,7 +68,7 @@ bool GuestThreadView::HasIntactStack(const CPUThreadGuard& guard) const
          guard.GetSystem().GetMMU().HostReadU32(guard, m_stack_bottom) == STACK_END_MARK;
 }
 
-std::optional<GuestThreadView::Context> GuestThreadView::ReadContext(
+std::optional<GuestThreadView::PartialContext> GuestThreadView::ReadContext(
     const CPUThreadGuard& guard) const
 {
   return HasIntactStack(guard) ? std::optional(m_context) : std::nullopt;

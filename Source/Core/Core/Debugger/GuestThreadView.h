@@ -16,8 +16,8 @@ class CPUThreadGuard;
 class GuestThreadView
 {
 public:
-  /// The registers while another thread runs.
-  struct Context
+  /// The registers while another thread runs: those that the system saves, which are not all.
+  struct PartialContext
   {
     std::array<u32, 32> gpr;
     u32 cr, lr, ctr, xer;
@@ -47,13 +47,13 @@ public:
   /// Whether the stack's end still holds its mark. Without it this may be no thread at all.
   bool HasIntactStack(const Core::CPUThreadGuard& guard) const;
   /// Nothing without an intact stack.
-  std::optional<Context> ReadContext(const Core::CPUThreadGuard& guard) const;
+  std::optional<PartialContext> ReadContext(const Core::CPUThreadGuard& guard) const;
   /// A line for each text that the thread-specific pointers lead to.
   std::string SpecificText(const Core::CPUThreadGuard& guard) const;
 
 private:
   u32 m_address;
-  Context m_context;
+  PartialContext m_context;
   u16 m_state, m_attributes;
   s32 m_suspend_count, m_effective_priority, m_base_priority;
   u32 m_next, m_previous;

@@ -79,7 +79,7 @@ TEST_F(GuestThreads, ShowTheirRecord)
   Write(Thread(1) + 0x330, 0x68690000);
 
   const GuestThreadView thread(guard, Thread(1));
-  const std::optional<GuestThreadView::Context> context = thread.ReadContext(guard);
+  const std::optional<GuestThreadView::PartialContext> context = thread.ReadContext(guard);
   ASSERT_TRUE(context);
   EXPECT_EQ(context->gpr[31], 0x0100007Cu);
   EXPECT_EQ(context->xer, 0x0100008Cu);
