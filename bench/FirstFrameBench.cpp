@@ -13,6 +13,7 @@
 
 #include <SDL3/SDL.h>
 
+#include "Median.h"
 #include "TemporaryFolder.h"
 #include "launcher/game/SmallGame.h"
 #include "launcher/window/LauncherWindow.h"
@@ -75,11 +76,6 @@ void ShowLauncher(const std::filesystem::path& user_directory)
   window->Turn();
 }
 
-double GetMedian(std::vector<double> values)
-{
-  std::ranges::sort(values);
-  return values[values.size() / 2];
-}
 }  // namespace
 
 int main()

@@ -1,8 +1,6 @@
 // A quad over the whole EFB, of a bilinear texture times a colour, depth-tested and blended: on
 // Mesa's softpipe, and on the software renderer.
 
-#include <random>
-
 #include "Ratio.h"
 #include "video/FixedFunctionGL.h"
 #include "video/Scene.h"
@@ -12,19 +10,10 @@ namespace
 {
 constexpr Colour TINT = {240, 128, 16, 160};
 
-Picture Noise()
-{
-  Picture picture(256, 256);
-  std::mt19937 random;
-  for (Colour& texel : picture.pixels)
-    texel = Colour::FromARGB(u32(random()));
-  return picture;
-}
-
 void Softpipe(benchmark::State& state)
 {
   const FixedFunctionGL gl("softpipe");
-  const Picture texture = Noise();
+  const Picture texture = Noise(256, 256, 1);
   gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, texture.width, texture.height, 0, GL_RGBA,
                 GL_UNSIGNED_BYTE, texture.Bytes());
   gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
@@ -54,7 +43,9 @@ void SoftwareRenderer(benchmark::State& state)
   if (!video.Start(SOFTWARE))
     return state.SkipWithError("the backend doesn't start");
   Scene scene;
-  scene.Clear({}).Texture(Noise(), WrapMode::Repeat, true).DepthTest(CompareMode::LEqual);
+  scene.Clear({})
+      .Texture(Noise(256, 256, 1), WrapMode::Repeat, true)
+      .DepthTest(CompareMode::LEqual);
   scene.Blend(SrcBlendFactor::SrcAlpha, DstBlendFactor::InvSrcAlpha);
   for (auto _ : state)
     scene.Quad(Scene::WHOLE, TINT).Flush();

@@ -8,6 +8,7 @@
 #include <benchmark/benchmark.h>
 
 #include "Core/Config/GraphicsSettings.h"
+#include "Median.h"
 #include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/Commands/DescriptorWriter.h"
 #include "VideoBackends/Vulkan/Device/VulkanContext.h"
@@ -104,14 +105,9 @@ void SmallDraws(benchmark::State& state)
     bare.push_back(TimeFrame(state, canvas, [&] { DrawByBareCalls(*buffer, stride); }));
     renderer.push_back(TimeFrame(state, canvas, [&] { DrawThroughTheRenderer(pipeline.get()); }));
   }
-  const auto median = [](std::vector<double>& times)
-  {
-    std::ranges::sort(times);
-    return times[times.size() / 2];
-  };
-  state.counters["bare_ns"] = median(bare);
-  state.counters["renderer_ns"] = median(renderer);
-  state.counters["ratio"] = median(renderer) / median(bare);
+  state.counters["bare_ns"] = GetMedian(bare);
+  state.counters["renderer_ns"] = GetMedian(renderer);
+  state.counters["ratio"] = GetMedian(renderer) / GetMedian(bare);
 }
 }  // namespace
 

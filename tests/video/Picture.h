@@ -9,7 +9,10 @@
 #include <gmock/gmock.h>
 
 #include "Common/PNG.h"
+#include "Common/Rectangle.h"
 #include "Common/Types.h"
+
+using Rect = Common::Rectangle<int>;
 
 /// In the order of an `RGBA8` texel.
 struct Colour
@@ -68,3 +71,6 @@ struct Picture
   int height = 0;
   std::vector<Colour> pixels;
 };
+
+/// Random in all four channels, and the same for a seed on every machine.
+Picture Noise(int width, int height, u32 seed);

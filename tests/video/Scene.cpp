@@ -43,15 +43,6 @@ void AppendTiles(std::vector<u8>& bytes, const Picture& picture)
   }
 }
 
-void AppendFloats(std::vector<u8>& bytes, std::span<const float> values)
-{
-  for (const float value : values)
-  {
-    for (int shift = 24; shift >= 0; shift -= 8)
-      bytes.push_back(u8(std::bit_cast<u32>(value) >> shift));
-  }
-}
-
 Colour PeekWithAlpha(int x, int y)
 {
   u16& mode = Core::System::GetInstance().GetPixelEngine().m_alpha_read;
@@ -61,6 +52,15 @@ Colour PeekWithAlpha(int x, int y)
   return Colour::FromARGB(argb);
 }
 }  // namespace
+
+void AppendFloats(std::vector<u8>& bytes, std::span<const float> values)
+{
+  for (const float value : values)
+  {
+    for (int shift = 24; shift >= 0; shift -= 8)
+      bytes.push_back(u8(std::bit_cast<u32>(value) >> shift));
+  }
+}
 
 std::array<float, 3> Scene::At(float x, float y, float depth)
 {
@@ -199,11 +199,12 @@ Scene& Scene::Texture(const Picture& picture, WrapMode wrap, bool linear)
   return BP(BP_TEV_COMBINERS, 0x08F8AF).BP(BP_TEV_COMBINERS + 1, 0x08F2F0);
 }
 
-Scene& Scene::Clear(Colour colour, u32 depth)
+Scene& Scene::Clear(Colour colour, u32 depth, const Cell& cell)
 {
   const u32 blend_mode = bpmem.blend_mode.hex, depth_mode = bpmem.depth_mode.hex;
   Flush().BP(BP_BLEND_MODE, blend_mode | 0x18).BP(BP_DEPTH_MODE, depth_mode | 0x10);
-  BP(BP_COPY_SOURCE, 0).BP(BP_COPY_SIZE, (WHOLE.right - 1) | (WHOLE.bottom - 1) << 10);
+  BP(BP_COPY_SOURCE, cell.left | cell.top << 10);
+  BP(BP_COPY_SIZE, (cell.right - cell.left - 1) | (cell.bottom - cell.top - 1) << 10);
   BP(BP_CLEAR_ALPHA_RED, colour.ToARGB() >> 16).BP(BP_CLEAR_GREEN_BLUE, colour.ToARGB() & 0xFFFF);
   BP(BP_CLEAR_DEPTH, depth);
   ClearEFB();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <initializer_list>
+#include <span>
 #include <vector>
 
 #include "VideoCommon/Draw/GXPrimitive.h"
@@ -21,6 +22,9 @@ struct Cell
 
   int left, top, right, bottom;
 };
+
+/// As the guest has them in a vertex.
+void AppendFloats(std::vector<u8>& bytes, std::span<const float> values);
 
 /// Draws on the backend that runs as a guest would: by register writes and vertices alone.
 ///
@@ -73,7 +77,7 @@ public:
   Scene& Texture(const Picture& picture, WrapMode wrap = WrapMode::Clamp, bool linear = false);
 
   /// Whatever the update enables and the scissor say.
-  Scene& Clear(Colour colour, u32 depth = FARTHEST);
+  Scene& Clear(Colour colour, u32 depth = FARTHEST, const Cell& cell = WHOLE);
   /// Through attribute group 0.
   Scene& Draw(GXPrimitive primitive, const std::vector<Vertex>& vertices);
   /// Faces the front, and shows a whole texture upright.

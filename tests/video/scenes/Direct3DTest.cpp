@@ -263,6 +263,41 @@ TEST_P(BothDirect3Ds, GiveTheShadersOfEachSettingAllThatTheyRead)
   }
 }
 
+TEST_P(BothDirect3Ds, GiveALogicOperationTheIntegerViewAlone)
+{
+  using enum AbstractTextureFormat;
+  ASSERT_TRUE(Start());
+  RecordedDraws recorded;
+  const struct
+  {
+    AbstractTextureFormat format;
+    bool logic_op;
+    std::vector<DXGI_FORMAT> views;
+  } cases[] = {
+      {RGBA8, false, {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM}},
+      {RGBA8, true, {DXGI_FORMAT_R8G8B8A8_UINT}},
+      {BGRA8, true, {DXGI_FORMAT_B8G8R8A8_UNORM, DXGI_FORMAT_B8G8R8A8_UNORM}},
+  };
+  for (const auto& c : cases)
+  {
+    const TextureConfig config{
+        .width = 2, .height = 2, .format = c.format, .flags = AbstractTextureFlag_RenderTarget};
+    const auto first = g_gfx->CreateTexture(config), second = g_gfx->CreateTexture(config);
+    const auto framebuffer = g_gfx->CreateFramebuffer(first.get(), nullptr, {second.get()});
+    Canvas canvas(framebuffer.get());
+    Canvas::Brush brush;
+    brush.blending.logic_op_enabled = c.logic_op;
+    canvas.Use(brush);
+    canvas.Fill({0, 0, 2, 2});
+
+    const Draw draw = recorded.Take().at(0);
+    std::vector<DXGI_FORMAT> views;
+    for (const Resource& target : draw.targets)
+      views.push_back(target.format);
+    EXPECT_EQ(views, c.views);
+  }
+}
+
 TEST_P(BothDirect3Ds, GiveCustomCodeItsBlocks)
 {
   ASSERT_TRUE(Start());

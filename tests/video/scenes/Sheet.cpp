@@ -40,26 +40,18 @@ void DescribeVertices(const VertexLayout& layout)
 
 void AppendVertex(std::vector<u8>& bytes, const VertexLayout& layout, const FullVertex& vertex)
 {
-  const auto append_floats = [&](std::span<const float> values)
-  {
-    for (const float value : values)
-    {
-      for (int shift = 24; shift >= 0; shift -= 8)
-        bytes.push_back(u8(std::bit_cast<u32>(value) >> shift));
-    }
-  };
   if (layout.matrix_indices)
     bytes.insert(bytes.end(), {vertex.position_matrix, vertex.texture_matrix});
-  append_floats(vertex.position);
+  AppendFloats(bytes, vertex.position);
   for (u32 i = 0; i < layout.normals; ++i)
-    append_floats(vertex.normals[i]);
+    AppendFloats(bytes, vertex.normals[i]);
   for (u32 i = 0; i < 2; ++i)
   {
     if (const Colour c = vertex.colours[i]; layout.colours[i])
       bytes.insert(bytes.end(), {c.r, c.g, c.b, c.a});
   }
   for (u32 i = 0; i < layout.tex_coords; ++i)
-    append_floats(vertex.tex_coords[i]);
+    AppendFloats(bytes, vertex.tex_coords[i]);
 }
 }  // namespace
 
@@ -109,23 +101,10 @@ void Sheet::Know(Pixel pixel, Colour colour, std::optional<u32> depth)
   CurrentPanel().known_pixels.push_back({pixel, colour, depth});
 }
 
-Picture Sheet::AnyPicture(int width, int height)
-{
-  Picture picture(width, height);
-  for (Colour& pixel : picture.pixels)
-    pixel = AnyColour();
-  return picture;
-}
-
 void Sheet::Fill(const Cell& cell, Colour colour, u32 depth)
 {
   const BPMemory old = bpmem;
-  BP(BP_BLEND_MODE, 0x18, 0x18).BP(BP_DEPTH_MODE, 0x10, 0x10);
-  BP(BP_COPY_SOURCE, cell.left | cell.top << 10);
-  BP(BP_COPY_SIZE, (cell.right - cell.left - 1) | (cell.bottom - cell.top - 1) << 10);
-  BP(BP_CLEAR_ALPHA_RED, colour.ToARGB() >> 16).BP(BP_CLEAR_GREEN_BLUE, colour.ToARGB() & 0xFFFF);
-  BP(BP_CLEAR_DEPTH, depth);
-  ClearEFB();
+  Clear(colour, depth, cell);
   RestoreBP(old);
 }
 

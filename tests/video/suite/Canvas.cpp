@@ -1,7 +1,6 @@
 #include "video/suite/Canvas.h"
 
 #include <cstring>
-#include <random>
 
 #include <fmt/core.h>
 
@@ -54,13 +53,18 @@ Picture ReadPicture(const AbstractTexture& texture, u32 layer, u32 level)
   return picture;
 }
 
-Picture Noise(int width, int height, u32 seed)
+void LoadPicture(AbstractTexture& texture, const Picture& picture, u32 layer, u32 level)
 {
-  std::mt19937 random(seed);
-  Picture picture(width, height);
-  for (Colour& pixel : picture.pixels)
-    pixel = Colour::FromARGB(random());
-  return picture;
+  texture.Load(level, picture.width, picture.height, picture.width, picture.Bytes(),
+               picture.pixels.size() * sizeof(Colour), layer);
+}
+
+std::unique_ptr<AbstractTexture> MakeTexture(const Picture& picture, u32 flags)
+{
+  auto texture = g_gfx->CreateTexture(
+      {.width = u32(picture.width), .height = u32(picture.height), .flags = flags});
+  LoadPicture(*texture, picture);
+  return texture;
 }
 
 Canvas::Canvas(int width, int height, Colour background, u32 layers, u32 samples)
@@ -125,6 +129,7 @@ ATTRIBUTE_LOCATION(8) in float3 rawtex0;
   FramebufferState target = RenderState::GetColorFramebufferState(m_framebuffer->GetColorFormat());
   target.depth_format = m_framebuffer->GetDepthFormat();
   target.sample_count = m_framebuffer->GetSamples();
+  target.extra_color_count = m_framebuffer->GetExtraColorTextures().size();
   return g_gfx->CreatePipeline({
       .vertex_format = brush.vertex_format ? brush.vertex_format : m_vertex_format.get(),
       .vertex_shader = vertex_shader.get(),

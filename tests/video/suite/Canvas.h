@@ -17,13 +17,16 @@
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "video/TestVideo.h"
 
-using Rect = Common::Rectangle<int>;
-
 /// One level of one layer, without room between the rows.
 std::vector<u8> ReadBytes(const AbstractTexture& texture, u32 layer = 0, u32 level = 0);
 Picture ReadPicture(const AbstractTexture& texture, u32 layer = 0, u32 level = 0);
-/// Every pixel differs from its neighbours in every channel.
-Picture Noise(int width, int height, u32 seed);
+void LoadPicture(AbstractTexture& texture, const Picture& picture, u32 layer = 0, u32 level = 0);
+std::unique_ptr<AbstractTexture> MakeTexture(const Picture& picture, u32 flags = 0);
+
+/// A brush's pixel text that shows the texture of unit 0.
+constexpr std::string_view TEXTURED =
+    "SAMPLER_BINDING(0) uniform sampler2DArray samp0;\n"
+    "void main() { ocol0 = texture(samp0, v_tex0); }";
 
 /// Something to draw into with a few lines of GLSL, through `AbstractGfx` alone. It counts rows as
 /// the texture's memory does, and is a utility-drawing bracket for as long as it lives.

@@ -13,23 +13,6 @@ using enum AbstractTextureKind;
 
 namespace
 {
-constexpr std::string_view SAMPLE = R"(
-SAMPLER_BINDING(0) uniform sampler2DArray samp0;
-void main() { ocol0 = texture(samp0, v_tex0); })";
-
-void Load(AbstractTexture& texture, const Picture& picture, u32 layer = 0, u32 level = 0)
-{
-  texture.Load(level, picture.width, picture.height, picture.width, picture.Bytes(),
-               picture.pixels.size() * sizeof(Colour), layer);
-}
-
-std::unique_ptr<AbstractTexture> MakeTexture(const Picture& picture)
-{
-  auto texture = g_gfx->CreateTexture({.width = u32(picture.width), .height = u32(picture.height)});
-  Load(*texture, picture);
-  return texture;
-}
-
 void Paste(Picture& to, int x, int y, const Picture& from, const Rect& rect)
 {
   for (int row = 0; row < rect.GetHeight(); row++)
@@ -68,7 +51,7 @@ TEST_P(EveryRenderer, SamplesEachFormat)
   };
 
   Canvas canvas(1, 1);
-  canvas.Use({.pixel_text = SAMPLE});
+  canvas.Use({.pixel_text = TEXTURED});
   g_gfx->SetSamplerState(0, RenderState::GetPointSamplerState());
   for (const auto& c : cases)
   {
@@ -141,7 +124,7 @@ TEST_P(EveryRenderer, CopiesRectangles)
   Picture expected = Noise(9, 7, 3);
   const auto source = MakeTexture(first);
   const auto target = g_gfx->CreateTexture({.width = 18, .height = 14, .levels = 2, .layers = 2});
-  Load(*target, expected, 1, 1);
+  LoadPicture(*target, expected, 1, 1);
 
   // Two that overlap, then one from a staging texture's last rows and one of all of it.
   target->CopyRectangleFromTexture(source.get(), {3, 1, 8, 5}, 0, 0, {1, 2, 6, 6}, 1, 1);
@@ -208,7 +191,7 @@ TEST_P(EveryRenderer, SamplesAsTheSamplerSays)
     Picture picture(4 >> level, 4 >> level);
     for (int i = 0; i < std::ssize(picture.pixels); i++)
       picture.pixels[i] = {u8(i % picture.width * 80), u8(i / picture.width * 60), u8(level * 100)};
-    Load(*texture, picture, 0, level);
+    LoadPicture(*texture, picture, 0, level);
   }
 
   using S = SamplerState;
@@ -243,7 +226,7 @@ TEST_P(EveryRenderer, SamplesAsTheSamplerSays)
   };
 
   Canvas canvas(std::size(cases), 1);
-  canvas.Use({.pixel_text = SAMPLE});
+  canvas.Use({.pixel_text = TEXTURED});
   g_gfx->SetTexture(0, texture.get());
   for (int x = 0; const auto& c : cases)
   {
@@ -279,10 +262,10 @@ TEST_P(EveryRenderer, DrawsWithWhatWasThereAtTheTime)
     g_gfx->BeginUtilityDrawing();
     canvas.Bind();
     const auto texture = MakeTexture(texel(x));
-    canvas.Use({.pixel_text = SAMPLE});
+    canvas.Use({.pixel_text = TEXTURED});
     g_gfx->SetTexture(0, texture.get());
     canvas.Fill({x, 0, x + 1, 1});
-    Load(*texture, texel(x + 1));
+    LoadPicture(*texture, texel(x + 1));
     g_gfx->SetTexture(0, texture.get());
     canvas.Fill({x + 1, 0, x + 2, 1});
 

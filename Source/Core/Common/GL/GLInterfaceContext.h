@@ -32,7 +32,6 @@ public:
   bool IsGLES() const { return m_mode == GLInterfaceMode::OpenGLES; }
   u32 GetBackbufferWidth() const { return m_backbuffer_width; }
   u32 GetBackbufferHeight() const { return m_backbuffer_height; }
-  bool IsShared() const { return m_is_shared; }
 
   virtual bool IsHeadless() const { return true; }
   /// A context without a window that shares this one's objects, for another thread; or null.

@@ -33,7 +33,6 @@ public:
   void Align(u32 alignment);
 
   GLuint GetGLName() const { return m_buffer_name; }
-  GLenum GetTarget() const { return m_target; }
   u32 GetPosition() const { return m_write_pos; }
 
 protected:

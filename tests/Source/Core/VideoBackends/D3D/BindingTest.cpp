@@ -11,10 +11,6 @@ namespace
 using namespace Direct3DLayer;
 using testing::ElementsAre;
 
-constexpr std::string_view SAMPLE = R"(
-SAMPLER_BINDING(0) uniform sampler2DArray samp0;
-void main() { ocol0 = texture(samp0, v_tex0); })";
-
 std::unique_ptr<AbstractTexture> MakeTarget(
     std::string_view name, AbstractTextureFormat format = AbstractTextureFormat::RGBA8)
 {
@@ -27,7 +23,7 @@ TEST_F(Direct3D11, SendsOnlyWhatHasChanged)
   ASSERT_TRUE(Start());
   Canvas canvas(4, 4);
   const auto first = MakeTarget("first"), second = MakeTarget("second");
-  const auto pipeline = canvas.MakePipeline({.pixel_text = SAMPLE});
+  const auto pipeline = canvas.MakePipeline({.pixel_text = TEXTURED});
   const auto calls_of_draw = [&](std::initializer_list<const AbstractTexture*> textures)
   {
     TakeCalls();
@@ -62,7 +58,7 @@ TEST_F(Direct3D11, KeepsNoDeadTextureAndLosesNoLiveOne)
   ASSERT_TRUE(Start());
   RecordDraws();
   Canvas canvas(4, 4);
-  canvas.Use({.pixel_text = SAMPLE});
+  canvas.Use({.pixel_text = TEXTURED});
   g_gfx->SetSamplerState(0, RenderState::GetPointSamplerState());
   const auto live_objects = GetLiveObjects().count("resource");
 
@@ -114,40 +110,6 @@ TEST_F(Direct3D11, SkipsDrawsAfterItsPipelineOrFramebufferHasDied)
   EXPECT_EQ(last.targets.at(0).name, "Canvas");
 }
 
-TEST_F(Direct3D11, GivesALogicOperationTheIntegerViewAlone)
-{
-  ASSERT_TRUE(Start());
-  RecordDraws();
-  BlendingState logic = RenderState::GetNoBlendingBlendState();
-  logic.logic_op_enabled = true;
-  const struct
-  {
-    AbstractTextureFormat format;
-    BlendingState blending;
-    std::vector<DXGI_FORMAT> targets;
-  } cases[] = {
-      {AbstractTextureFormat::RGBA8,
-       RenderState::GetNoBlendingBlendState(),
-       {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM}},
-      {AbstractTextureFormat::RGBA8, logic, {DXGI_FORMAT_R8G8B8A8_UINT}},
-      {AbstractTextureFormat::BGRA8,
-       logic,
-       {DXGI_FORMAT_B8G8R8A8_UNORM, DXGI_FORMAT_B8G8R8A8_UNORM}},
-  };
-  for (const auto& c : cases)
-  {
-    const auto first = MakeTarget("first", c.format), second = MakeTarget("second", c.format);
-    const auto framebuffer = g_gfx->CreateFramebuffer(first.get(), nullptr, {second.get()});
-    Canvas canvas(framebuffer.get());
-    canvas.Use({.blending = c.blending});
-    canvas.Fill({0, 0, 4, 4});
-    std::vector<DXGI_FORMAT> targets;
-    for (const Resource& target : last.targets)
-      targets.push_back(target.format);
-    EXPECT_EQ(targets, c.targets);
-  }
-}
-
 TEST_F(Direct3D11, ReadsNoTextureThatItDrawsInto)
 {
   ASSERT_TRUE(Start());
@@ -156,7 +118,7 @@ TEST_F(Direct3D11, ReadsNoTextureThatItDrawsInto)
   for (auto [target, source] : {std::pair{&first, &second}, {&second, &first}})
   {
     target->Bind();
-    target->Use({.pixel_text = SAMPLE});
+    target->Use({.pixel_text = TEXTURED});
     g_gfx->SetTexture(0, source->colour_texture.get());
     g_gfx->SetTexture(5, source->depth_texture.get());
     target->Fill({0, 0, 4, 4});

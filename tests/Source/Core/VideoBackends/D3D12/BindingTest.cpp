@@ -67,53 +67,6 @@ TEST_F(Direct3D12, BringsWhatStaysBoundBackIntoItsState)
   EXPECT_EQ(video.TakeComplaints(), "");
 }
 
-TEST_F(Direct3D12, GivesALogicOperationTheIntegerViewAlone)
-{
-  ASSERT_TRUE(Start());
-  RecordedDraws recorded;
-  const auto vertex_shader = g_gfx->CreateShaderFromSource(
-      ShaderStage::Vertex, "void main() { gl_Position = float4(0); }");
-  const auto pixel_shader = g_gfx->CreateShaderFromSource(ShaderStage::Pixel, "void main() {}");
-  const struct
-  {
-    AbstractTextureFormat format;
-    bool logic_op;
-    std::vector<DXGI_FORMAT> views;
-  } cases[] = {
-      {AbstractTextureFormat::RGBA8,
-       false,
-       {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM}},
-      {AbstractTextureFormat::RGBA8, true, {DXGI_FORMAT_R8G8B8A8_UINT}},
-      {AbstractTextureFormat::BGRA8,
-       true,
-       {DXGI_FORMAT_B8G8R8A8_UNORM, DXGI_FORMAT_B8G8R8A8_UNORM}},
-  };
-  for (const auto& c : cases)
-  {
-    const TextureConfig config{
-        .width = 2, .height = 2, .format = c.format, .flags = AbstractTextureFlag_RenderTarget};
-    const auto first = g_gfx->CreateTexture(config), second = g_gfx->CreateTexture(config);
-    const auto framebuffer = g_gfx->CreateFramebuffer(first.get(), nullptr, {second.get()});
-    AbstractPipelineConfig recipe{
-        .vertex_shader = vertex_shader.get(),
-        .pixel_shader = pixel_shader.get(),
-        .framebuffer_state = RenderState::GetColorFramebufferState(c.format),
-        .usage = AbstractPipelineUsage::Utility};
-    recipe.framebuffer_state.extra_color_count = 1;
-    recipe.blending_state.logic_op_enabled = c.logic_op;
-    const auto pipeline = g_gfx->CreatePipeline(recipe);
-    g_gfx->SetFramebuffer(framebuffer.get());
-    g_gfx->SetPipeline(pipeline.get());
-    g_gfx->Draw(0, 1);
-
-    const Draw draw = recorded.Take().at(0);
-    std::vector<DXGI_FORMAT> views;
-    for (const Resource& target : draw.targets)
-      views.push_back(target.format);
-    EXPECT_EQ(views, c.views);
-  }
-}
-
 TEST_F(Direct3D12, KeepsTheVerticesBoundForAPipelineThatFetchesThem)
 {
   ASSERT_TRUE(Start());

@@ -19,10 +19,6 @@ protected:
   TestVideo video;
 };
 
-constexpr std::string_view TEXTURED =
-    "SAMPLER_BINDING(0) uniform sampler2DArray samp0;\n"
-    "void main() { ocol0 = texture(samp0, v_tex0); }";
-
 template <typename T>
 T ReadAs(const std::vector<u8>& bytes, std::size_t offset = 0)
 {

@@ -10,6 +10,7 @@
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "video/Scene.h"
+#include "video/suite/Canvas.h"
 
 using testing::HasSubstr;
 
@@ -36,12 +37,6 @@ int CountCalls(const std::function<void()>& work)
   return s_calls;
 }
 
-std::unique_ptr<AbstractTexture> MakeTexel(Colour colour)
-{
-  auto texture = g_gfx->CreateTexture({.width = 1, .height = 1});
-  texture->Load(0, 1, 1, 1, &colour.r, sizeof(colour));
-  return texture;
-}
 }  // namespace
 
 TEST(OpenGLRenderer, LogsWhatTheDriverComplainsOf)
@@ -70,7 +65,7 @@ TEST(OpenGLRenderer, RepeatsADrawWithOneCall)
   ASSERT_TRUE(video.Start(OPENGL));
   const Triangle triangle;
   const auto pipeline = triangle.MakePipeline(), twin = triangle.MakePipeline();
-  const auto texture = MakeTexel({});
+  const auto texture = MakeTexture({1, 1});
   const auto draw = [&](const AbstractPipeline* with)
   {
     g_gfx->SetFramebuffer(triangle.framebuffer.get());
@@ -92,10 +87,10 @@ TEST(OpenGLRenderer, KeepsEveryUnitWhileOtherTexturesAreMade)
   const Triangle triangle(R"(
 SAMPLER_BINDING(0) uniform sampler2DArray samp[16];
 void main() { ocol0 = float4(0); for (int i = 0; i < 16; i++) ocol0 += texelFetch(samp[i], int3(0), 0); })");
-  const auto texture = MakeTexel({1, 2, 3, 4});
+  const auto texture = MakeTexture({1, 1, {1, 2, 3, 4}});
   for (u32 unit = 0; unit < 16; unit++)
     g_gfx->SetTexture(unit, texture.get());
-  const auto other = MakeTexel({9, 9, 9, 9});
+  const auto other = MakeTexture({1, 1, {9, 9, 9, 9}});
   EXPECT_EQ(triangle.Draw(), (Colour{16, 32, 48, 64}));
 }
 

@@ -21,16 +21,6 @@ using testing::HasSubstr;
 namespace
 {
 constexpr Colour PAINT{200, 100, 30}, GROUND{10, 60, 220, 128};
-constexpr std::string_view SAMPLING_TEXT =
-    "SAMPLER_BINDING(0) uniform sampler2DArray samp;\n"
-    "void main() { ocol0 = texture(samp, v_tex0); }";
-
-std::unique_ptr<AbstractTexture> OneTexel(Colour colour, u32 flags = 0)
-{
-  auto texture = g_gfx->CreateTexture({.width = 1, .height = 1, .flags = flags});
-  texture->Load(0, 1, 1, 1, &colour.r, sizeof(colour));
-  return texture;
-}
 
 class VulkanRecording : public testing::Test
 {
@@ -58,10 +48,10 @@ TEST_F(VulkanRecording, TheJudgeSeesARaceBetweenTheTwoCommandBuffers)
 TEST_F(VulkanRecording, ARepeatedDrawSendsNothingButTheDraw)
 {
   Canvas canvas(4, 4);
-  const auto texture = OneTexel(PAINT);
+  const auto texture = MakeTexture({1, 1, PAINT});
   for (const auto usage : {AbstractPipelineUsage::GX, AbstractPipelineUsage::Utility})
   {
-    const auto pipeline = canvas.MakePipeline({.pixel_text = SAMPLING_TEXT, .usage = usage});
+    const auto pipeline = canvas.MakePipeline({.pixel_text = TEXTURED, .usage = usage});
     const auto draw = [&]
     {
       canvas.Bind();
@@ -101,8 +91,9 @@ TEST_F(VulkanRecording, ARepeatedDrawSendsNothingButTheDraw)
 TEST_F(VulkanRecording, FullDescriptorPoolsAreMergedAndNoneSkipsTheDraw)
 {
   Canvas canvas(3, 1, GROUND);
-  canvas.Use({.pixel_text = SAMPLING_TEXT});
-  const std::unique_ptr<AbstractTexture> textures[] = {OneTexel(PAINT), OneTexel(PAINT)};
+  canvas.Use({.pixel_text = TEXTURED});
+  const std::unique_ptr<AbstractTexture> textures[] = {MakeTexture({1, 1, PAINT}),
+                                                       MakeTexture({1, 1, PAINT})};
   auto draw = [&, count = 0](int x) mutable
   {
     g_gfx->SetTexture(0, textures[count++ % 2].get());
@@ -145,7 +136,7 @@ TEST_F(VulkanRecording, WhatIsDestroyedGoesWithTheSubmissionThatIsWaitedFor)
 {
   g_gfx->WaitForGPUIdle();
   const Wrapped<vkDestroyImageView> destroy;
-  OneTexel(PAINT);
+  MakeTexture({1, 1, PAINT});
   EXPECT_EQ(destroy.calls, 0);
   g_gfx->WaitForGPUIdle();
   EXPECT_EQ(destroy.calls, 1);
@@ -154,8 +145,8 @@ TEST_F(VulkanRecording, WhatIsDestroyedGoesWithTheSubmissionThatIsWaitedFor)
 TEST_F(VulkanRecording, ABoundTextureMayBeWrittenAndSamplersDropped)
 {
   Canvas canvas(4, 1);
-  canvas.Use({.pixel_text = SAMPLING_TEXT});
-  const auto texture = OneTexel(GROUND), other = OneTexel(PAINT);
+  canvas.Use({.pixel_text = TEXTURED});
+  const auto texture = MakeTexture({1, 1, GROUND}), other = MakeTexture({1, 1, PAINT});
   const Rect texel{0, 0, 1, 1};
   g_gfx->SetTexture(0, texture.get());
   g_gfx->SetSamplerState(0, RenderState::GetLinearSamplerState());
@@ -194,8 +185,8 @@ IMAGE_BINDING(rgba8, 0) uniform readonly image2DArray source;
 IMAGE_BINDING(rgba8, 1) uniform writeonly image2DArray result;
 void main() { imageStore(result, int3(0), imageLoad(source, int3(0)) + terms[1] / 255.0); })");
   const auto reloaded = g_gfx->CreateShaderFromBinary(ShaderStage::Compute, shader->GetBinary());
-  const auto source = OneTexel(PAINT, AbstractTextureFlag_ComputeImage);
-  const auto result = OneTexel(GROUND, AbstractTextureFlag_ComputeImage);
+  const auto source = MakeTexture({1, 1, PAINT}, AbstractTextureFlag_ComputeImage);
+  const auto result = MakeTexture({1, 1, GROUND}, AbstractTextureFlag_ComputeImage);
   g_gfx->SetComputeImageTexture(0, source.get(), true, false);
   g_gfx->SetComputeImageTexture(1, result.get(), false, true);
 
@@ -211,8 +202,7 @@ void main() { imageStore(result, int3(0), imageLoad(source, int3(0)) + terms[1] 
 TEST_F(VulkanRecording, ALargeLevelGoesRoundTheStream)
 {
   const Picture picture = Noise(1031, 1025, 1);
-  const auto texture = g_gfx->CreateTexture({.width = 1031, .height = 1025});
-  texture->Load(0, 1031, 1025, 1031, picture.Bytes(), picture.pixels.size() * sizeof(Colour));
+  const auto texture = MakeTexture(picture);
   EXPECT_TRUE(ReadPicture(*texture).pixels == picture.pixels);
 }
 

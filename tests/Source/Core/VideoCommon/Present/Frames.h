@@ -3,11 +3,8 @@
 #include <functional>
 #include <string>
 
-#include "Common/Rectangle.h"
 #include "video/Scene.h"
 #include "video/TestVideo.h"
-
-using Rect = Common::Rectangle<int>;
 
 constexpr u32 XFB_ADDRESS = 0x00300000;
 constexpr Colour BLACK = {0, 0, 0};
