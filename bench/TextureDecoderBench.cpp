@@ -1,8 +1,7 @@
-#include <algorithm>
 #include <cstring>
-#include <random>
 #include <vector>
 
+#include "RandomBytes.h"
 #include "Ratio.h"
 #include "VideoCommon/Registers/TextureFormats.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
@@ -13,16 +12,9 @@
 constexpr s32 SIDE = 1024;
 constexpr std::size_t DECODED_SIZE = SIDE * SIDE * 4;
 
-static std::vector<u8> MakeNoise()
-{
-  std::vector<u8> bytes(DECODED_SIZE);
-  std::ranges::generate(bytes, [random = std::mt19937()]() mutable { return u8(random()); });
-  return bytes;
-}
-
 static void CopyTheResult(benchmark::State& state)
 {
-  const std::vector<u8> source = MakeNoise();
+  const std::vector<u8> source = RandomBytes(DECODED_SIZE, 1);
   std::vector<u8> texels(DECODED_SIZE);
   for (auto _ : state)
   {
@@ -36,7 +28,7 @@ BENCHMARK(CopyTheResult);
 template <TextureFormat format>
 static void Decode(benchmark::State& state)
 {
-  const std::vector<u8> source = MakeNoise();
+  const std::vector<u8> source = RandomBytes(DECODED_SIZE, 1);
   std::vector<u8> texels(DECODED_SIZE);
   for (auto _ : state)
   {

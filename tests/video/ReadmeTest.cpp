@@ -1,5 +1,4 @@
-#include <chrono>
-
+#include "Eventually.h"
 #include "VideoBackends/StartVideo.h"
 #include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Feed/DrawVertices.h"
@@ -17,11 +16,8 @@ TEST(Readme, ShowsItsTriangle)
 #include "ReadmeExample.inc"
 
   // The window may lag behind.
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-  Picture picture;
-  do
-    picture = video.window->Read();
-  while (picture.At(200, 187) == Colour{0, 0, 0} && std::chrono::steady_clock::now() < deadline);
+  EXPECT_TRUE(Eventually([&] { return video.window->Read().At(200, 187) != Colour{0, 0, 0}; }));
+  const Picture picture = video.window->Read();
 
   // A third of each corner's colour.
   EXPECT_THAT(picture.At(200, 187), IsWithin(6, {117, 117, 117}));

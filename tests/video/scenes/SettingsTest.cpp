@@ -1,10 +1,9 @@
 // What no scene shows: it needs settings of its own, or the renderers differ in it by design.
-#include <chrono>
-#include <thread>
 
 #include <gtest/gtest.h>
 
 #include "Core/Config/GraphicsSettings.h"
+#include "Eventually.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Feed/OutputFrame.h"
 #include "VideoCommon/Gfx/PerfQueryBase.h"
@@ -83,12 +82,7 @@ TEST_P(OnShaders, TheAsynchronousModesEndWithTheSamePicture)
     video.Set(GraphicsSettings::ShaderCompilationMode, int(AsynchronousSkip));
     OutputFrame(0x300000, 16, 32, 16);
     ASSERT_EQ(g_active_video_settings.shader_compilation_mode, AsynchronousSkip);
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(2);
-    while (!draws_it_right())
-    {
-      ASSERT_LT(std::chrono::steady_clock::now(), deadline);
-      std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
+    ASSERT_TRUE(Eventually(draws_it_right));
   }
 }
 

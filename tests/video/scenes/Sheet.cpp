@@ -101,6 +101,14 @@ void Sheet::Know(Pixel pixel, Colour colour, std::optional<u32> depth)
   CurrentPanel().known_pixels.push_back({pixel, colour, depth});
 }
 
+Picture Sheet::AnyPicture(int width, int height)
+{
+  Picture picture(width, height);
+  for (Colour& pixel : picture.pixels)
+    pixel = AnyColour();
+  return picture;
+}
+
 void Sheet::Fill(const Cell& cell, Colour colour, u32 depth)
 {
   const BPMemory old = bpmem;

@@ -96,7 +96,7 @@ public:
   bool OneIn(u32 times) { return Below(times) == 0; }
   float Between(float low, float high) { return low + (high - low) * float(Below(4096)) / 4096; }
   Colour AnyColour() { return Colour::FromARGB(u32(m_random())); }
-  Picture AnyPicture(int width, int height) { return Noise(width, height, u32(m_random())); }
+  Picture AnyPicture(int width, int height);
 
   /// By a clear, which needs no shader of a draw.
   void Fill(const Cell& cell, Colour colour, u32 depth = BACKGROUND_DEPTH);

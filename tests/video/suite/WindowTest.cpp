@@ -1,6 +1,5 @@
-#include <chrono>
-
 #include "Core/Config/GraphicsSettings.h"
+#include "Eventually.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/VideoEvents.h"
@@ -9,30 +8,33 @@
 
 namespace
 {
-/// Presents frames of one colour until the window shows it from corner to corner.
+/// Presents a frame of one colour. Whether the window shows it from corner to corner by then.
+testing::AssertionResult PresentAndLook(const TestWindow& window, Colour colour, bool draws_pixels)
+{
+  if (!g_gfx->BindBackbuffer(AbstractGfx::ToClearColor(colour.ToARGB())))
+  {
+    ADD_FAILURE() << "no back buffer";
+    return testing::AssertionFailure();
+  }
+  {
+    Canvas canvas(g_gfx->GetCurrentFramebuffer());
+    canvas.Use({});
+    canvas.Fill(g_gfx->GetCurrentFramebuffer()->GetRect(), colour);
+    g_gfx->PresentBackbuffer();
+  }
+  const Picture picture = window.Read();
+  const SurfaceInfo surface = g_gfx->GetSurfaceInfo();
+  if (int(surface.width) == picture.width && int(surface.height) == picture.height &&
+      (!draws_pixels || (picture.pixels.front() == colour && picture.pixels.back() == colour)))
+  {
+    return testing::AssertionSuccess();
+  }
+  return testing::AssertionFailure() << picture.pixels.front() << " to " << picture.pixels.back();
+}
+
 testing::AssertionResult Shows(const TestWindow& window, Colour colour, bool draws_pixels = true)
 {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-  Picture picture;
-  do
-  {
-    if (!g_gfx->BindBackbuffer(AbstractGfx::ToClearColor(colour.ToARGB())))
-      return testing::AssertionFailure() << "no back buffer";
-    {
-      Canvas canvas(g_gfx->GetCurrentFramebuffer());
-      canvas.Use({});
-      canvas.Fill(g_gfx->GetCurrentFramebuffer()->GetRect(), colour);
-      g_gfx->PresentBackbuffer();
-    }
-    picture = window.Read();
-    const SurfaceInfo surface = g_gfx->GetSurfaceInfo();
-    if (int(surface.width) == picture.width && int(surface.height) == picture.height &&
-        (!draws_pixels || (picture.pixels.front() == colour && picture.pixels.back() == colour)))
-    {
-      return testing::AssertionSuccess();
-    }
-  } while (std::chrono::steady_clock::now() < deadline);
-  return testing::AssertionFailure() << picture.pixels.front() << " to " << picture.pixels.back();
+  return Eventually([&] { return PresentAndLook(window, colour, draws_pixels); });
 }
 }  // namespace
 

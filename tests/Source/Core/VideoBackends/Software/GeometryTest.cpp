@@ -63,7 +63,7 @@ TEST_F(Geometry, WidensLinesAndPoints)
 
 TEST_F(Geometry, SpreadsATextureAcrossLinesAndPoints)
 {
-  const Picture texture = Noise(4, 4, 1);
+  const Picture texture = Noise(4, 4);
   const auto opaque = [&](int s, int t)
   { return Colour::FromARGB(texture.At(s, t).ToARGB() | 0xFF000000); };
   // Four pixels wide; the whole texture across a line, and half of it across a point.

@@ -232,7 +232,7 @@ TEST_F(MesaAgreement, OnTexturesWithEachWrapMode)
   for (const WrapMode wrap : {WrapMode::Clamp, WrapMode::Repeat, WrapMode::Mirror})
   {
     // Four pixels to a texel, so that no sample is near a texel's border.
-    Texture(Noise(16, 8, random()), wrap, false);
+    Texture(Noise(16, 8), wrap, false);
     Draw(GXPrimitive::Quads, {{0, 0, 0.5f, WHITE, {-1, -2}},
                               {192, 0, 0.5f, WHITE, {2, -2}},
                               {192, 128, 0.5f, WHITE, {2, 2}},
@@ -240,7 +240,7 @@ TEST_F(MesaAgreement, OnTexturesWithEachWrapMode)
     EXPECT_EQ(LargestDifference(), 0) << "nearest, wrap mode " << u32(wrap);
 
     // Large texels, because values are interpolated 1/16 of a pixel beside the coverage's sample.
-    Texture(Noise(4, 2, random()), wrap, true);
+    Texture(Noise(4, 2), wrap, true);
     for (int i = 0; i < 4; ++i)
     {
       std::vector<Corner> corners = LargeTriangle();

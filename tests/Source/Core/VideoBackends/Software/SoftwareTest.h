@@ -17,6 +17,12 @@ protected:
   /// From `low` to `high`, both included.
   int Random(int low, int high) { return low + int(random() % u32(high - low + 1)); }
   Colour RandomColour() { return Colour::FromARGB(u32(random())); }
+  Picture Noise(int width, int height)
+  {
+    Picture picture(width, height);
+    std::ranges::generate(picture.pixels, [this] { return RandomColour(); });
+    return picture;
+  }
 
   TestVideo video;
   Scene scene = [this]
