@@ -21,7 +21,6 @@ find_package(ZLIB REQUIRED)
 find_package(LibLZMA REQUIRED)
 find_package(BZip2 REQUIRED)
 find_package(OpenSSL REQUIRED)
-find_package(CURL REQUIRED)
 if(MORVIN_TESTS)
   find_package(GTest REQUIRED)
   find_package(benchmark REQUIRED)
@@ -53,10 +52,12 @@ endfunction()
 import_library(picojson::picojson picojson.h)
 import_library(MbedTLS::crypto mbedtls/sha1.h mbedcrypto)
 import_library(GLX::GLX GL/glx.h GLX X11)
-import_library(cubeb::cubeb cubeb/cubeb.h cubeb)
 import_library(SFML::network SFML/Network.hpp sfml-network sfml-system)
 import_library(SPIRV-Cross::hlsl spirv_cross/spirv_hlsl.hpp
                spirv-cross-hlsl spirv-cross-glsl spirv-cross-core)
+# These two are loaded at their first use.
+import_library(cubeb::headers cubeb/cubeb.h)
+import_library(curl::headers curl/curl.h)
 
 # Debian's CMake package of glslang fails without the command-line tools, so pkg-config describes it.
 # The library has no type information: a file that uses its classes needs -fno-sanitize=vptr.

@@ -5,11 +5,39 @@
 #include <cubeb/cubeb.h>
 
 #include "Common/Log.h"
+#include "Common/SharedLibrary.h"
 
 namespace
 {
 constexpr const char* NAME = "TOVRAX MORVIN";
 constexpr u32 LEAST_LATENCY = 512;  // frames; some sound systems state less than they can keep
+
+/// Loaded at the first use: with the dozens of libraries behind it, it would slow every start of a
+/// program that carries the core and plays nothing.
+struct Cubeb
+{
+  Common::SharedLibrary library{Common::SharedLibrary::GetVersionedName("cubeb", 0)};
+  decltype(&cubeb_init) init;
+  decltype(&cubeb_destroy) destroy;
+  decltype(&cubeb_get_min_latency) get_min_latency;
+  decltype(&cubeb_stream_init) stream_init;
+  decltype(&cubeb_stream_destroy) stream_destroy;
+  decltype(&cubeb_stream_start) stream_start;
+  decltype(&cubeb_stream_stop) stream_stop;
+  bool is_loaded = library.FindFunction("cubeb_init", &init) &&
+                   library.FindFunction("cubeb_destroy", &destroy) &&
+                   library.FindFunction("cubeb_get_min_latency", &get_min_latency) &&
+                   library.FindFunction("cubeb_stream_init", &stream_init) &&
+                   library.FindFunction("cubeb_stream_destroy", &stream_destroy) &&
+                   library.FindFunction("cubeb_stream_start", &stream_start) &&
+                   library.FindFunction("cubeb_stream_stop", &stream_stop);
+};
+
+const Cubeb& GetCubeb()
+{
+  static const Cubeb* const cubeb = new Cubeb;  // a stream may outlive every static object
+  return *cubeb;
+}
 }  // namespace
 
 CubebOutputStream::CubebOutputStream(Source source, const char* sound_system)
@@ -25,14 +53,14 @@ CubebOutputStream::~CubebOutputStream()
 bool CubebOutputStream::SetRunning(bool running)
 {
   if (!running)
-    return !m_stream || cubeb_stream_stop(m_stream.get()) == CUBEB_OK;
-  return (m_stream || Open()) && cubeb_stream_start(m_stream.get()) == CUBEB_OK;
+    return !m_stream || GetCubeb().stream_stop(m_stream.get()) == CUBEB_OK;
+  return (m_stream || Open()) && GetCubeb().stream_start(m_stream.get()) == CUBEB_OK;
 }
 
 bool CubebOutputStream::Open()
 {
   cubeb* context = nullptr;
-  if (cubeb_init(&context, NAME, m_sound_system) != CUBEB_OK)
+  if (!GetCubeb().is_loaded || GetCubeb().init(&context, NAME, m_sound_system) != CUBEB_OK)
   {
     Common::LogError(LogType::Audio, "There is no sound system");
     return false;
@@ -45,12 +73,13 @@ bool CubebOutputStream::Open()
   parameters.channels = 2;
   parameters.layout = CUBEB_LAYOUT_STEREO;
   u32 latency = 0;
-  cubeb_get_min_latency(context, &parameters, &latency);
+  GetCubeb().get_min_latency(context, &parameters, &latency);
 
   const auto ignore_state = [](cubeb_stream*, void*, cubeb_state) {};
   cubeb_stream* stream = nullptr;
-  if (cubeb_stream_init(context, &stream, NAME, nullptr, nullptr, nullptr, &parameters,
-                        std::max(latency, LEAST_LATENCY), &Play, ignore_state, this) != CUBEB_OK)
+  if (GetCubeb().stream_init(context, &stream, NAME, nullptr, nullptr, nullptr, &parameters,
+                             std::max(latency, LEAST_LATENCY), &Play, ignore_state,
+                             this) != CUBEB_OK)
   {
     Common::LogError(LogType::Audio, "There is no sound device");
     m_context.reset();
@@ -71,10 +100,10 @@ long CubebOutputStream::Play(cubeb_stream*, void* self, const void*, void* outpu
 
 void CubebOutputStream::Closer::operator()(cubeb* context) const
 {
-  cubeb_destroy(context);
+  GetCubeb().destroy(context);
 }
 
 void CubebOutputStream::Closer::operator()(cubeb_stream* stream) const
 {
-  cubeb_stream_destroy(stream);
+  GetCubeb().stream_destroy(stream);
 }

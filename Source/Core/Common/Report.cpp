@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include "Common/SharedLibrary.h"
 #include "Common/Thread.h"
 
 namespace Common
@@ -23,6 +24,21 @@ void AppendLEB128(std::string* bytes, u64 value)
     bytes->push_back(char(low | (value != 0 ? 0x80 : 0)));
   } while (value != 0);
 }
+
+/// Loaded for the first report: with the dozens of libraries behind it, it would slow every start
+/// of a program that sends none.
+struct Curl
+{
+  SharedLibrary library{SharedLibrary::GetVersionedName("curl", 4)};
+  decltype(&curl_easy_init) init;
+  decltype(&curl_easy_cleanup) cleanup;
+  decltype(&curl_easy_setopt) setopt;
+  decltype(&curl_easy_perform) perform;
+  bool is_loaded = library.FindFunction("curl_easy_init", &init) &&
+                   library.FindFunction("curl_easy_cleanup", &cleanup) &&
+                   library.FindFunction("curl_easy_setopt", &setopt) &&
+                   library.FindFunction("curl_easy_perform", &perform);
+};
 }  // namespace
 
 ReportWriter& ReportWriter::operator=(const ReportWriter& other)
@@ -56,22 +72,24 @@ std::string ReportWriter::GetBytes() const
 
 bool HttpReportBackend::Send(const std::string& report)
 {
-  const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(),
-                                                                    curl_easy_cleanup);
+  static const Curl& curl = *new Curl;  // the sender may outlive every static object
+  if (!curl.is_loaded)
+    return false;
+  const std::unique_ptr<CURL, decltype(curl.cleanup)> request(curl.init(), curl.cleanup);
   if (!request)
     return false;
   const auto discard =
       +[](char*, std::size_t size, std::size_t count, void*) { return size * count; };
-  curl_easy_setopt(request.get(), CURLOPT_URL, m_url.c_str());
-  curl_easy_setopt(request.get(), CURLOPT_PROTOCOLS_STR, "https");
-  curl_easy_setopt(request.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(report.size()));
-  curl_easy_setopt(request.get(), CURLOPT_POSTFIELDS, report.data());
-  curl_easy_setopt(request.get(), CURLOPT_WRITEFUNCTION, discard);
-  curl_easy_setopt(request.get(), CURLOPT_FAILONERROR, 1L);
-  curl_easy_setopt(request.get(), CURLOPT_TIMEOUT_MS, 5000L);
+  curl.setopt(request.get(), CURLOPT_URL, m_url.c_str());
+  curl.setopt(request.get(), CURLOPT_PROTOCOLS_STR, "https");
+  curl.setopt(request.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(report.size()));
+  curl.setopt(request.get(), CURLOPT_POSTFIELDS, report.data());
+  curl.setopt(request.get(), CURLOPT_WRITEFUNCTION, discard);
+  curl.setopt(request.get(), CURLOPT_FAILONERROR, 1L);
+  curl.setopt(request.get(), CURLOPT_TIMEOUT_MS, 5000L);
   // The time-out must not raise a signal in a program with many threads.
-  curl_easy_setopt(request.get(), CURLOPT_NOSIGNAL, 1L);
-  return curl_easy_perform(request.get()) == CURLE_OK;
+  curl.setopt(request.get(), CURLOPT_NOSIGNAL, 1L);
+  return curl.perform(request.get()) == CURLE_OK;
 }
 
 ReportSenderThread::ReportSenderThread()

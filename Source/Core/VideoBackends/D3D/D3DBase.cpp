@@ -25,7 +25,7 @@ public:
   explicit DeviceMaker(Common::SharedLibrary& library)
   {
     if (library.Open("d3d11.dll"))
-      m_create = reinterpret_cast<PFN_D3D11CreateDevice>(library.FindSymbol("D3D11CreateDevice"));
+      library.FindFunction("D3D11CreateDevice", &m_create);
   }
 
   explicit operator bool() const { return m_create != nullptr; }

@@ -20,13 +20,6 @@ Common::SharedLibrary s_dxgi_library;
 Common::SharedLibrary s_compiler_library;
 bool s_libraries_loaded = false;
 
-template <typename Function>
-bool Resolve(const Common::SharedLibrary& library, const char* name, Function* out)
-{
-  *out = reinterpret_cast<Function>(library.FindSymbol(name));
-  return *out != nullptr;
-}
-
 bool OpenAndResolve()
 {
   if (!s_dxgi_library.Open("dxgi.dll"))
@@ -42,13 +35,13 @@ bool OpenAndResolve()
                         COMPILER_LIBRARY);
     return false;
   }
-  if (!Resolve(s_compiler_library, "D3DCompile", &d3d_compile) ||
-      !Resolve(s_dxgi_library, "CreateDXGIFactory", &create_dxgi_factory))
+  if (!s_compiler_library.FindFunction("D3DCompile", &d3d_compile) ||
+      !s_dxgi_library.FindFunction("CreateDXGIFactory", &create_dxgi_factory))
   {
     Common::ShowWarning(LogType::Video, "Failed to find one or more D3D symbols");
     return false;
   }
-  Resolve(s_dxgi_library, "CreateDXGIFactory2", &create_dxgi_factory2);
+  s_dxgi_library.FindFunction("CreateDXGIFactory2", &create_dxgi_factory2);
   return true;
 }
 

@@ -69,7 +69,7 @@ TEST(ReportSenderThread, SendsInOrderToTheCurrentBackend)
   EXPECT_EQ(second.use_count(), 1);
 }
 
-TEST(HttpReportBackend, NeverConnectsToAnUnencryptedAddress)
+TEST(HttpReportBackend, ConnectsOnlyToAnEncryptedAddress)
 {
   const int listener = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in address{};
@@ -84,5 +84,10 @@ TEST(HttpReportBackend, NeverConnectsToAnUnencryptedAddress)
   EXPECT_FALSE(Common::HttpReportBackend("http://127.0.0.1:" + port + "/report").Send("x"));
   pollfd waiting{listener, POLLIN, 0};
   EXPECT_EQ(poll(&waiting, 1, 0), 0);
+
+  setenv("no_proxy", "*", 1);
+  // Nobody answers, so it gives up after its time-out.
+  EXPECT_FALSE(Common::HttpReportBackend("https://127.0.0.1:" + port + "/report").Send("x"));
+  EXPECT_EQ(poll(&waiting, 1, 0), 1);
   close(listener);
 }
