@@ -182,10 +182,7 @@ s64 CoreTimingManager::GetTicks() const
 void CoreTimingManager::Idle()
 {
   if (m_sync_gpu_on_idle)
-  {
-    m_system.GetFifo().WakeGpuThread();
     m_system.GetFifo().FlushGpu();
-  }
   PowerPC::PowerPCState& state = m_system.GetPowerPC().GetState();
   PowerPC::UpdatePerformanceMonitor(u32(state.downcount), 0, 0, state);
   m_idled_cycles += GetRemainingTicks();

@@ -133,16 +133,12 @@ void FifoManager::SuspendSyncing(CoreTiming::EventType* sync_event)
   m_syncing_suspended = true;
 }
 
-void FifoManager::WakeGpuThread()
-{
-  if (HasFreeGpuThread())
-    m_gpu_loop.Wake();
-}
-
 void FifoManager::RunGpu()
 {
-  WakeGpuThread();
-  if (HasFreeGpuThread() && !m_config_sync_gpu)
+  const bool free_thread = HasFreeGpuThread();
+  if (free_thread)
+    m_gpu_loop.Wake();
+  if (free_thread && !m_config_sync_gpu)
     return;
   if (m_syncing_suspended.exchange(false))
     m_system.GetCoreTiming().ScheduleEvent(GPU_TIME_SLOT, m_sync_event, GPU_TIME_SLOT);

@@ -81,8 +81,6 @@ public:
   void SuspendSyncing(CoreTiming::EventType* sync_event);
 
   void SetEmulatorRunning(bool running);
-  /// Only one that runs as fast as it likes.
-  void WakeGpuThread();
   /// There are new commands.
   void RunGpu();
   /// Waits until a graphics thread has done what there is.

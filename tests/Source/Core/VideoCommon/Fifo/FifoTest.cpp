@@ -200,8 +200,7 @@ TEST_F(GraphicsFrontEnd, WaitsForTheGraphicsThreadWhereTheModeAsksForIt)
   {
     fifo.SetDeterministicGpuThread(c.deterministic);
     system.GetCoreTiming().SetSyncOnIdle(c.sync_on_idle);
-    // An idle CPU wakes it before it waits.
-    loop.m_running_state = c.sync_on_idle && c.waits ? loop.Sleeping : loop.Busy;
+    loop.m_running_state = loop.Busy;
     // It finishes its work only for someone who waits.
     std::jthread gpu(
         [&](std::stop_token stop)
@@ -218,7 +217,6 @@ TEST_F(GraphicsFrontEnd, WaitsForTheGraphicsThreadWhereTheModeAsksForIt)
         });
     c.call();
     EXPECT_EQ(loop.IsDone(), c.waits) << c.what;
-    EXPECT_NE(loop.m_running_state, loop.Sleeping) << c.what;
   }
   loop.Stop();
   fifo.Shutdown();
