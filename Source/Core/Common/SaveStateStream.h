@@ -24,7 +24,6 @@ public:
   }
 
   Mode GetMode() const { return m_mode; }
-  bool IsRestoring() const { return m_mode == Mode::Restore; }
   std::size_t GetPosition() const { return m_position; }
 
   void DoBytes(void* value, std::size_t size)

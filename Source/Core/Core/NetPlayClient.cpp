@@ -116,12 +116,6 @@ void SetClient(std::shared_ptr<NetPlayClient> client)
   s_is_running = s_client != nullptr;
 }
 
-std::shared_ptr<NetPlayClient> GetClient()
-{
-  std::lock_guard lock(s_client_mutex);
-  return s_client;
-}
-
 bool IsNetPlayRunning()
 {
   return s_is_running;

@@ -91,7 +91,6 @@ private:
 
 /// Sets the client of this process, null when the online game ends.
 void SetClient(std::shared_ptr<NetPlayClient> client);
-std::shared_ptr<NetPlayClient> GetClient();
 
 // Of the process's client; without one they do nothing.
 bool IsNetPlayRunning();

@@ -54,6 +54,19 @@ TEST_P(OnShaders, WireframeDrawsTheClosedOutline)
   EXPECT_EQ(scene.ColourAt({25, 35}), BLACK);
 }
 
+TEST_P(OnShaders, ATextureKeepsItsSamplerWhenTheAnisotropyChanges)
+{
+  constexpr Cell CELL = {0, 0, 32, 32};
+  TestVideo video;
+  ASSERT_TRUE(video.Start(GetParam()));
+  Scene scene;
+  const Picture before = scene.Texture(Noise(4, 4, 1)).Quad(CELL).Read(CELL);
+  video.Set(GraphicsSettings::MaxAnisotropy, 0);
+  OutputFrame(0x300000, 16, 32, 16);
+  ASSERT_EQ(g_active_video_settings.max_anisotropy, 0);
+  EXPECT_EQ(scene.Clear(BLACK).Quad(CELL).Read(CELL).pixels, before.pixels);
+}
+
 TEST_P(OnShaders, TheAsynchronousModesEndWithTheSamePicture)
 {
   const NamedScene scene = FindScene("KnownCombiners");

@@ -33,7 +33,6 @@ public:
   {
     return m_hdr ? m_hdr_texture_format : m_texture_format;
   }
-  bool IsStereo() const { return m_stereo; }
   bool IsHDR() const { return m_hdr; }
 
   virtual bool Present();

@@ -28,7 +28,6 @@ public:
                              std::span<AbstractTexture* const> extra_colors);
 
   AbstractTexture* GetColorTexture() const { return m_color_texture; }
-  AbstractTexture* GetDepthTexture() const { return m_depth_texture; }
   const std::vector<AbstractTexture*>& GetExtraColorTextures() const
   {
     return m_extra_color_textures;

@@ -43,8 +43,6 @@ public:
   /// Ends the work in the background.
   void Shutdown();
 
-  HostShaderFlags GetHostFlags() const { return m_host_flags; }
-
   const AbstractPipeline* GetPipelineForUid(const PipelineUid& uid);
   const AbstractPipeline* GetUberPipelineForUid(const UberPipelineUid& uid);
   /// Nothing while it is being compiled. Results arrive at the end of a frame.

@@ -32,9 +32,6 @@ struct pixel_shader_uid_data
     /// Without its swap tables, which the swizzles replace.
     TevAlphaCombiner Alpha() const { return {u32(alpha_combiner) << 4}; }
     TevStageIndirect Indirect() const { return {indirect_op}; }
-    // Which component (0 to 3: r, g, b, a) takes the place of this one.
-    u32 RasSource(u32 component) const { return ras_swizzle >> 2 * component & 3; }
-    u32 TexSource(u32 component) const { return tex_swizzle >> 2 * component & 3; }
 
     u32 color_combiner : 24;
     u32 unused_0 : 8;

@@ -78,15 +78,12 @@ public:
 
   u32 GetRawWidth() const { return m_raw_width; }
   u32 GetRawHeight() const { return m_raw_height; }
-  u32 GetBlockWidth() const { return m_block_width; }
-  u32 GetBlockHeight() const { return m_block_height; }
   /// Rounded up to whole blocks.
   u32 GetExpandedWidth() const { return m_expanded_width; }
   u32 GetExpandedHeight() const { return m_expanded_height; }
   /// The bytes of the base level.
   u32 GetTextureSize() const { return m_texture_size; }
 
-  bool AreMipmapsEnabled() const { return m_mipmaps_enabled; }
   u32 GetLevelCount() const { return m_mip_count + 1; }
   MipWalk GetMipLevels() const { return MipWalk(*this); }
   /// The bytes of all levels that are present.

@@ -134,6 +134,11 @@ TEST(FilesystemWatcher, FollowsNewMovedAndLinkedFolders)
   std::filesystem::remove(root + "/link");
   std::ofstream(elsewhere / "gone/deep/file") << "5";
   EXPECT_THAT(recorder.TakeUntilNow(root), Not(Contains("changed " + root + "/moved/deep/file")));
+  folder.Write("leaving/file", "1");
+  recorder.TakeUntilNow(root);
+  std::filesystem::rename(root + "/leaving", elsewhere / "left");
+  std::ofstream(elsewhere / "left/file") << "2";
+  EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("removed " + root + "/leaving"));
 }
 
 TEST(FilesystemWatcher, IsNotLedAstrayByLinks)

@@ -56,7 +56,7 @@ TEST_F(CPUCullTest, EveryKernelAgreesWithTheSoftwareRenderer)
   {
     const bool has_z = random() % 2, per_vertex = random() % 2;
     const auto primitive = GXPrimitive(random() % 5);
-    const auto mode = CullMode(random() % 3);
+    const auto mode = CullMode(random() % 4);
     const u16 count = u16(2 + random() % 6);
     WriteCP(CP_DESCRIPTOR_LOW, 0x200 | per_vertex);
     WriteCP(CP_GROUP_A, 8 | has_z);

@@ -98,6 +98,29 @@ TEST_F(OverlayWindows, TheScissorWindowStepsThroughTheCaptures)
   EXPECT_EQ(stats.selected_capture, 0u);
 }
 
+TEST_F(OverlayWindows, TheScissorWindowCapturesOnlyWhatItWouldShowDifferently)
+{
+  ASSERT_TRUE(video.Start(backend));
+  Statistics& stats = g_video_statistics;
+  const struct
+  {
+    bool show_viewports, allow_duplicates;
+    std::size_t captures;
+  } cases[] = {{false, false, 1}, {true, false, 2}, {true, true, 3}};
+  for (const auto& c : cases)
+  {
+    stats.ResetFrame();
+    stats.show_viewports = c.show_viewports;
+    stats.allow_duplicates = c.allow_duplicates;
+    for (const float half_width : {320.f, 160.f, 160.f, 320.f})
+    {
+      xfmem.viewport.half_width = half_width;
+      stats.AddScissorRect();
+    }
+    EXPECT_EQ(stats.scissor_captures.size(), c.captures);
+  }
+}
+
 TEST_F(OverlayWindows, TheMovieWindowCountsByWhatTheMovieDoes)
 {
   video.Set(MainSettings::ShowMovieWindow, true);

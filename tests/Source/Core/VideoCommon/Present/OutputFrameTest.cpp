@@ -5,6 +5,7 @@
 #include "Source/Core/VideoCommon/Present/Frames.h"
 #include "VideoBackends/StartVideo.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Present/PresentInfo.h"
 #include "VideoCommon/Present/Presenter.h"
@@ -23,6 +24,8 @@ TEST(OutputFrame, RunsOnEveryBackendInOneProcess)
     {
       Scene scene;
       card.Output(scene);
+      CopyEFB({.address = 0x1000, .format = EFBCopyFormat::RGB565});
+      EXPECT_EQ(scene.DepthAt(Card::MEETING), 0u) << "it keeps no picture";
     }
     for (const Renderer& renderer : {SOFTWARE, VULKAN, OPENGL})
     {
