@@ -3,7 +3,8 @@
 #include <atomic>
 #include <fstream>
 
-#include <glslang/SPIRV/disassemble.h>
+#define ENABLE_OPT 1  // as the library was built; else its header hides the disassembler
+#include <glslang/SPIRV/SpvTools.h>
 
 #include "Common/FileUtil.h"
 #include "Common/HRWrap.h"
@@ -54,7 +55,8 @@ struct FailureDump
     if (spirv)
     {
       file << "\nOriginal Source: \n" << source << '\n' << "SPIRV: \n";
-      spv::Disassemble(file, *spirv);
+      // Not `spv::Disassemble`: linking that makes every start of the program fill a table of 7 MB.
+      glslang::SpirvToolsDisassemble(file, *spirv);
     }
     return name;
   }
