@@ -54,9 +54,7 @@ bool ParseJsonFile(const std::string& path, picojson::value* value, std::string*
 
 std::optional<std::string> ReadJsonString(const picojson::object& object, const std::string& key)
 {
-  const auto it = object.find(key);
-  if (it == object.end() || !it->second.is<std::string>())
-    return std::nullopt;
-  return it->second.get<std::string>();
+  const std::string* const text = FindJsonMember<std::string>(object, key);
+  return text ? std::optional(*text) : std::nullopt;
 }
 }  // namespace Common

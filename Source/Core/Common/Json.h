@@ -11,6 +11,14 @@ namespace Common
 /// at most 100 levels. Only regular files of at most 64 MiB are read.
 bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error);
 
+/// The value of `key` if it has that type, else null.
+template <typename T>
+const T* FindJsonMember(const picojson::object& object, const std::string& key)
+{
+  const auto member = object.find(key);
+  return member != object.end() && member->second.is<T>() ? &member->second.get<T>() : nullptr;
+}
+
 /// The value of `key` if it is a string.
 std::optional<std::string> ReadJsonString(const picojson::object& object, const std::string& key);
 }  // namespace Common

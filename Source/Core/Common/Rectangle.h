@@ -19,6 +19,9 @@ struct Rectangle
   constexpr T GetWidth() const { return std::max(left, right) - std::min(left, right); }
   constexpr T GetHeight() const { return std::max(top, bottom) - std::min(top, bottom); }
 
+  /// Also when its edges lie the wrong way round.
+  constexpr bool IsEmpty() const { return right <= left || bottom <= top; }
+
   /// With every edge moved into `bounds`.
   constexpr Rectangle ClampedTo(const Rectangle& bounds) const
   {

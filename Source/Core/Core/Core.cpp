@@ -144,8 +144,7 @@ void DisplayOnScreenMessage(std::string message, u32 duration_ms)
     return;
   if (!std::ranges::all_of(message, [](char c) { return c >= ' ' && c <= '~'; }))
     return;
-  constexpr u32 YELLOW = 0xFFFFFF30;
-  OnScreenMessages::AddMessage(std::move(message), duration_ms, YELLOW);
+  OnScreenMessages::AddMessage(std::move(message), duration_ms, OnScreenMessages::YELLOW);
 }
 
 void DispatchHostMessage(int kind)

@@ -122,7 +122,7 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
   if (g_video_settings.dump_textures)
   {
     OnScreenMessages::AddMessage("Texture Dumping is enabled. This will reduce performance.", 5000,
-                                 0xFFFFFF30);
+                                 OnScreenMessages::YELLOW);
   }
   g_shader_cache->LoadCachesAndPrecompile();
   system.GetCustomResourceManager().Initialize(Common::GetTotalPhysicalMemory());

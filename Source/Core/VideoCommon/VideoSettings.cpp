@@ -97,7 +97,7 @@ void VideoSettings::SanitizeChoices()
   {
     OnScreenMessages::AddMessage(
         "Stereoscopic 3D isn't supported by your GPU, support for OpenGL 3.2 is required.", 10000,
-        0xFFFFFF30);
+        OnScreenMessages::YELLOW);
     stereo_mode = StereoMode::Off;
   }
 }

@@ -6,6 +6,8 @@
 #include "VideoCommon/Gfx/TextureConfig.h"
 #include "VideoCommon/Registers/NamedEnumFormatter.h"
 
+class AbstractTexture;
+
 constexpr auto EnumNames(AbstractTextureKind)
 {
   return NameTable("2D Array", "2D", "Cubemap");
@@ -30,6 +32,9 @@ struct CustomTextureData
   {
     std::vector<Level> levels;  // the largest first
   };
+
+  /// Fills all layers and levels of a texture that has no more of either.
+  void UploadTo(AbstractTexture& texture) const;
 
   std::vector<Slice> slices;
 };

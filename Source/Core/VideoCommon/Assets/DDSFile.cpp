@@ -6,15 +6,20 @@
 #include <cstring>
 #include <utility>
 
+#include "Common/Align.h"
 #include "Common/Log.h"
 #include "Common/RegularFile.h"
+#include "VideoCommon/Gfx/AbstractTexture.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Textures/TexelEncodings.h"
 
 namespace VideoCommon
 {
 namespace
 {
 using Level = CustomTextureData::Level;
+using TexelEncodings::OPAQUE_ALPHA;
+using TexelEncodings::SwapRedAndBlue;
 static_assert(std::endian::native == std::endian::little,
               "Headers and texels are read as they lie");
 
@@ -72,12 +77,6 @@ constexpr u32 CAPS2_ALL_FACES = 0xFC00;
 
 /// No host GPU takes a larger texture.
 constexpr u32 LARGEST_SIDE = 16384;
-constexpr u32 OPAQUE = 0xFF000000;
-
-constexpr u32 SwapRedAndBlue(u32 texel)
-{
-  return (texel & 0xFF00FF00) | std::rotl(texel & 0x00FF00FF, 16);
-}
 
 template <typename Function>
 void TransformTexels(Level* level, Function function)
@@ -99,12 +98,12 @@ void ConvertBGRA8ToRGBA8(Level* level)
 
 void ConvertBGRX8ToRGBA8(Level* level)
 {
-  TransformTexels(level, [](u32 texel) { return SwapRedAndBlue(texel) | OPAQUE; });
+  TransformTexels(level, [](u32 texel) { return SwapRedAndBlue(texel) | OPAQUE_ALPHA; });
 }
 
 void ConvertRGBX8ToRGBA8(Level* level)
 {
-  TransformTexels(level, [](u32 texel) { return texel | OPAQUE; });
+  TransformTexels(level, [](u32 texel) { return texel | OPAQUE_ALPHA; });
 }
 
 void ConvertBGR8ToRGBA8(Level* level)
@@ -116,7 +115,7 @@ void ConvertBGR8ToRGBA8(Level* level)
                   [&](u32)
                   {
                     const u8* const bgr = std::exchange(from, from + 3);
-                    return u32(bgr[2]) | u32(bgr[1]) << 8 | u32(bgr[0]) << 16 | OPAQUE;
+                    return u32(bgr[2]) | u32(bgr[1]) << 8 | u32(bgr[0]) << 16 | OPAQUE_ALPHA;
                   });
 }
 
@@ -125,11 +124,11 @@ constexpr struct
   PixelLayout layout;
   void (*convert)(Level*);
 } PLAIN_LAYOUTS[] = {
-    {{32, LAYOUT_RGBA, 0, 32, 0xFF0000, 0xFF00, 0x0000FF, OPAQUE}, ConvertBGRA8ToRGBA8},
+    {{32, LAYOUT_RGBA, 0, 32, 0xFF0000, 0xFF00, 0x0000FF, OPAQUE_ALPHA}, ConvertBGRA8ToRGBA8},
     {{32, LAYOUT_RGB, 0, 32, 0xFF0000, 0xFF00, 0x0000FF, 0}, ConvertBGRX8ToRGBA8},
     {{32, LAYOUT_RGB, 0, 32, 0x0000FF, 0xFF00, 0xFF0000, 0}, ConvertRGBX8ToRGBA8},
     {{32, LAYOUT_RGB, 0, 24, 0xFF0000, 0xFF00, 0x0000FF, 0}, ConvertBGR8ToRGBA8},
-    {{32, LAYOUT_RGBA, 0, 32, 0x0000FF, 0xFF00, 0xFF0000, OPAQUE}, nullptr},
+    {{32, LAYOUT_RGBA, 0, 32, 0x0000FF, 0xFF00, 0xFF0000, OPAQUE_ALPHA}, nullptr},
 };
 
 constexpr u32 EXTENDED = FourCC("DX10");
@@ -139,13 +138,12 @@ constexpr struct
   u32 four_cc;
   u32 dxgi_format;
   AbstractTextureFormat format;
-  u32 bytes_per_block;
   bool VideoBackendInfo::*support;
 } BLOCK_FORMATS[] = {
-    {FourCC("DXT1"), 71, AbstractTextureFormat::DXT1, 8, &VideoBackendInfo::supports_s3tc},
-    {FourCC("DXT3"), 74, AbstractTextureFormat::DXT3, 16, &VideoBackendInfo::supports_s3tc},
-    {FourCC("DXT5"), 77, AbstractTextureFormat::DXT5, 16, &VideoBackendInfo::supports_s3tc},
-    {EXTENDED, 98, AbstractTextureFormat::BPTC, 16, &VideoBackendInfo::supports_bptc},
+    {FourCC("DXT1"), 71, AbstractTextureFormat::DXT1, &VideoBackendInfo::supports_s3tc},
+    {FourCC("DXT3"), 74, AbstractTextureFormat::DXT3, &VideoBackendInfo::supports_s3tc},
+    {FourCC("DXT5"), 77, AbstractTextureFormat::DXT5, &VideoBackendInfo::supports_s3tc},
+    {EXTENDED, 98, AbstractTextureFormat::BPTC, &VideoBackendInfo::supports_bptc},
 };
 
 constexpr bool HasAll(u32 flags, u32 wanted)
@@ -196,8 +194,8 @@ bool ChooseBlockFormat(u32 four_cc, u32 dxgi_format, DDSHeaderInfo* info)
     if (four_cc == EXTENDED ? row.dxgi_format != dxgi_format : row.four_cc != four_cc)
       continue;
     info->format = row.format;
-    info->block_size = 4;
-    info->bytes_per_block = row.bytes_per_block;
+    info->block_size = AbstractTexture::GetBlockSizeForFormat(row.format);
+    info->bytes_per_block = AbstractTexture::GetTexelSizeForFormat(row.format);
     return g_backend_info.*row.support;
   }
   return false;
@@ -227,7 +225,7 @@ struct LevelGeometry
 
 u32 CountBlocks(const DDSHeaderInfo& info, u32 texels)
 {
-  return (texels + info.block_size - 1) / info.block_size;
+  return Common::DivideRoundingUp(texels, info.block_size);
 }
 
 LevelGeometry MeasureLevel(const DDSHeaderInfo& info, u32 width, u32 height, u32 blocks_per_row)

@@ -11,7 +11,7 @@
 #include "Common/Types.h"
 #include "VideoCommon/Assets/JsonObject.h"
 
-// What the readers of assets' JSON files share. For source files: it brings the whole parser.
+// What the readers of the JSON files of mods share. For source files: it brings the whole parser.
 namespace VideoCommon
 {
 /// Null when there is no such key.
@@ -21,17 +21,18 @@ inline const picojson::value* FindValue(const JsonObject& json, const std::strin
   return found != json.end() ? &found->second : nullptr;
 }
 
-/// Null as well when the value is of another type.
-template <typename T>
-const T* FindField(const JsonObject& json, const std::string& key)
+/// False when `key` is there and is no string. Without it `text` stays as it is.
+inline bool ReadOptionalString(const JsonObject& json, const std::string& key, std::string* text)
 {
-  const picojson::value* const value = FindValue(json, key);
-  return value && value->is<T>() ? &value->get<T>() : nullptr;
+  const std::string* const value = Common::FindJsonMember<std::string>(json, key);
+  if (value)
+    *text = *value;
+  return value || !json.contains(key);
 }
 
 inline std::optional<s32> ReadInteger(const JsonObject& json, const std::string& key)
 {
-  const double* const number = FindField<double>(json, key);
+  const double* const number = Common::FindJsonMember<double>(json, key);
   return number ? std::optional(Common::SaturatingCast<s32>(*number)) : std::nullopt;
 }
 
@@ -54,7 +55,7 @@ bool AreAll(const picojson::array& values)
 inline const picojson::array* RequireArray(const std::string& asset_id, const JsonObject& json,
                                            const std::string& key)
 {
-  const auto* const array = FindField<picojson::array>(json, key);
+  const auto* const array = Common::FindJsonMember<picojson::array>(json, key);
   if (!json.contains(key))
     LogError(LogType::Video, "Asset '{}' failed to parse json, '{}' not found", asset_id, key);
   else if (!array)
@@ -77,7 +78,7 @@ inline const picojson::array* RequireArrayOfObjects(const std::string& asset_id,
 inline const std::string* RequirePropertyEntry(const std::string& asset_id, const JsonObject& json,
                                                const std::string& key)
 {
-  const auto* const text = FindField<std::string>(json, key);
+  const auto* const text = Common::FindJsonMember<std::string>(json, key);
   if (!text)
   {
     LogError(LogType::Video, "Asset '{}' failed to parse json, property entry '{}' {}", asset_id,

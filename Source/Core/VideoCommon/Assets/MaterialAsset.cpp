@@ -12,36 +12,50 @@ namespace
 /// A key of the file, and the bits that it fills in a word of render state.
 struct StateField
 {
+  template <typename Field, typename State>
+  constexpr StateField(const char* key_, Field State::*)
+      : key(key_), first_bit(Field::FIRST_BIT), mask(Field::MASK)
+  {
+  }
+
   const char* key;
   u32 first_bit;
-  u32 width;
+  u32 mask;
 };
 
 constexpr StateField DEPTH_FIELDS[] = {
-    {"test_enable", 0, 1},
-    {"update_enable", 1, 1},
-    {"func", 2, 3},
+    {"test_enable", &DepthState::test_enabled},
+    {"update_enable", &DepthState::write_enabled},
+    {"func", &DepthState::compare_function},
 };
 
 constexpr StateField BLENDING_FIELDS[] = {
-    {"blend_enable", 0, 1},      {"logic_op_enable", 1, 1},   {"color_update", 3, 1},
-    {"alpha_update", 4, 1},      {"subtract", 5, 1},          {"subtract_alpha", 6, 1},
-    {"use_dual_src", 7, 1},      {"dst_factor", 8, 3},        {"src_factor", 11, 3},
-    {"dst_factor_alpha", 14, 3}, {"src_factor_alpha", 17, 3}, {"logic_mode", 20, 4},
+    {"blend_enable", &BlendingState::blend_enabled},
+    {"logic_op_enable", &BlendingState::logic_op_enabled},
+    {"color_update", &BlendingState::color_write},
+    {"alpha_update", &BlendingState::alpha_write},
+    {"subtract", &BlendingState::color_subtract},
+    {"subtract_alpha", &BlendingState::alpha_subtract},
+    {"use_dual_src", &BlendingState::dual_source},
+    {"dst_factor", &BlendingState::color_dst_factor},
+    {"src_factor", &BlendingState::color_src_factor},
+    {"dst_factor_alpha", &BlendingState::alpha_dst_factor},
+    {"src_factor_alpha", &BlendingState::alpha_src_factor},
+    {"logic_mode", &BlendingState::logic_op},
 };
 
 template <typename State>
 std::optional<State> ReadState(const JsonObject& json, const std::string& key,
                                std::span<const StateField> fields)
 {
-  const JsonObject* const object = FindField<JsonObject>(json, key);
+  const JsonObject* const object = Common::FindJsonMember<JsonObject>(json, key);
   if (!object)
     return std::nullopt;
   State state;
   for (const StateField& field : fields)
   {
     const u32 value = u32(ReadInteger(*object, field.key).value_or(0));
-    state.hex |= (value & ((1u << field.width) - 1)) << field.first_bit;
+    state.hex |= (value << field.first_bit) & field.mask;
   }
   return state;
 }
@@ -56,7 +70,7 @@ std::optional<PropertyValue> ReadProperty(const std::string& asset_id,
     return std::nullopt;
   }
   const JsonObject& json = element.get<JsonObject>();
-  if (!FindField<std::string>(json, "type"))
+  if (!Common::FindJsonMember<std::string>(json, "type"))
   {
     LogError(LogType::Video, "Asset '{}' failed to parse the json, value entry 'type' {}", asset_id,
              json.contains("type") ? "is not the right json type" : "not found");
@@ -88,7 +102,7 @@ bool ReadProperties(const std::string& asset_id, const JsonObject& json, Materia
 bool ReadAssetId(const std::string& asset_id, const JsonObject& json, const std::string& key,
                  std::string* named_id)
 {
-  const std::string* const text = FindField<std::string>(json, key);
+  const std::string* const text = Common::FindJsonMember<std::string>(json, key);
   if (!text)
   {
     LogError(LogType::Video, "Asset '{}' failed to parse json, '{}' not found or wrong type",

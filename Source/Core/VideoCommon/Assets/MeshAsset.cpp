@@ -82,7 +82,7 @@ bool MeshAssetData::FromJson(const std::string& asset_id, const JsonObject& json
 {
   if (!json.contains("material_mapping"))
     return true;
-  const JsonObject* const mapping = FindField<JsonObject>(json, "material_mapping");
+  const JsonObject* const mapping = Common::FindJsonMember<JsonObject>(json, "material_mapping");
   if (!mapping)
   {
     LogError(LogType::Video,

@@ -44,7 +44,7 @@ std::optional<ShaderSampler> ReadSampler(const std::string& asset_id,
                                          const picojson::value& element)
 {
   const JsonObject& json = element.get<JsonObject>();
-  const std::string* const name = FindField<std::string>(json, "name");
+  const std::string* const name = Common::FindJsonMember<std::string>(json, "name");
   const std::optional<s32> type = ReadInteger(json, "type");
   if (name && type)
     return ShaderSampler{AbstractTextureKind(u8(*type)), *name};

@@ -33,7 +33,7 @@ bool ReadModes(const std::string& asset_id, const JsonObject& json, const std::s
 {
   if (!json.contains(group_key))
     return true;
-  const JsonObject* const group = FindField<JsonObject>(json, group_key);
+  const JsonObject* const group = Common::FindJsonMember<JsonObject>(json, group_key);
   if (!group)
   {
     LogError(LogType::Video, "Asset '{}' failed to parse json, '{}' is not the right type",

@@ -28,10 +28,9 @@ constexpr u32 MINIMUM_DRAWS_PER_SUBMIT = 10;
 
 PrimitiveKind GetPrimitiveKind(GXPrimitive primitive)
 {
-  if (!FormsTriangles(primitive))
-    return primitive == GXPrimitive::Points ? PrimitiveKind::Points : PrimitiveKind::Lines;
-  return g_backend_info.supports_primitive_restart ? PrimitiveKind::TriangleStrip
-                                                   : PrimitiveKind::Triangles;
+  if (FormsTriangles(primitive))
+    return GetHostKindOfFaces();
+  return primitive == GXPrimitive::Points ? PrimitiveKind::Points : PrimitiveKind::Lines;
 }
 }  // namespace
 

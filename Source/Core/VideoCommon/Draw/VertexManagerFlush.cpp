@@ -153,11 +153,6 @@ ScreenPoint ProjectCachedVertex(u32 entry, const VertexDeclaration& layout)
           clip[2] / clip[3] * viewport.z_range + viewport.far_z};
 }
 
-bool IsLineOrPoint(PrimitiveKind primitive)
-{
-  return primitive == PrimitiveKind::Points || primitive == PrimitiveKind::Lines;
-}
-
 PerfQueryGroup GetPerfQueryGroup()
 {
   return bpmem.pe_control.early_depth_test ? PerfQueryGroup::EarlyDepth : PerfQueryGroup::LateDepth;
@@ -288,7 +283,7 @@ void VertexManagerBase::UpdateDepthSlope(const VertexDeclaration& layout)
 
 void VertexManagerBase::ComputeDepthSlope(const VertexDeclaration& layout)
 {
-  if (IsLineOrPoint(m_current_primitive) ||
+  if (!HasFaces(m_current_primitive) ||
       m_cur_buffer_pointer - m_batch_base_pointer < 3 * layout.stride)
   {
     return;
@@ -391,7 +386,7 @@ void VertexManagerBase::Draw(u32 stride)
   CommitBuffer(m_index_generator.GetVertexCount(), stride, index_count, base_vertex, base_index);
 
   // The indices count corners, four to a vertex. Direct3D's shaders add the base themselves.
-  if (IsLineOrPoint(m_current_primitive) && g_backend_info.api_type != APIType::D3D &&
+  if (!HasFaces(m_current_primitive) && g_backend_info.api_type != APIType::D3D &&
       g_active_video_settings.ExpandsLinesAndPointsInVertexShader())
   {
     base_vertex *= 4;

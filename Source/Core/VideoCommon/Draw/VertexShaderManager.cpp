@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Common/Align.h"
 #include "Common/Log.h"
 #include "VideoCommon/Draw/FreeLookRig.h"
 #include "VideoCommon/Draw/ScissorAndViewport.h"
@@ -46,7 +47,8 @@ void CopyRows(std::span<float4> rows, const float* source, u32 width)
 /// The first and the end of the elements of `size` words that a dirty range touches. Resets it.
 std::pair<u32, u32> TakeElements(XFStateTracker::Range& range, u32 size)
 {
-  const std::pair elements(u32(range.first) / size, (u32(range.last) + size - 1) / size);
+  const std::pair elements(u32(range.first) / size,
+                           Common::DivideRoundingUp(u32(range.last), size));
   range.Reset();
   return elements;
 }

@@ -245,11 +245,7 @@ void FramebufferManager::DrawRegion(AbstractTexture* source, const Rect& source_
       TextureCopyUniforms::ForRegion(source_rect, source->GetWidth(), source->GetHeight());
   g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
   g_gfx->SetAndDiscardFramebuffer(target);
-  g_gfx->SetViewportAndScissor(target_rect);
-  g_gfx->SetPipeline(pipeline);
-  g_gfx->SetTexture(0, source);
-  g_gfx->SetSamplerState(0, sampler);
-  g_gfx->Draw(0, 3);
+  g_gfx->DrawTexturePass(target_rect, pipeline, source, sampler);
   target->GetColorTexture()->FinishRendering();
   g_gfx->EndUtilityDrawing();
 }
@@ -273,11 +269,8 @@ bool FramebufferManager::ReinterpretPixelData(EFBReinterpretType type)
   m_efb_color_texture->FinishRendering();
   // Nothing may be discarded: its depth is the live one.
   g_gfx->SetFramebuffer(m_efb_convert_framebuffer.get());
-  g_gfx->SetViewportAndScissor(m_efb_framebuffer->GetRect());
-  g_gfx->SetPipeline(pipeline);
-  g_gfx->SetTexture(0, m_efb_color_texture.get());
-  g_gfx->SetSamplerState(0, RenderState::GetPointSamplerState());
-  g_gfx->Draw(0, 3);
+  g_gfx->DrawTexturePass(m_efb_framebuffer->GetRect(), pipeline, m_efb_color_texture.get(),
+                         RenderState::GetPointSamplerState());
 
   std::swap(m_efb_color_texture, m_efb_convert_color_texture);
   std::swap(m_efb_framebuffer, m_efb_convert_framebuffer);

@@ -10,25 +10,11 @@
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 
 using RenderState::GetColorFramebufferState;
+using VideoCommon::CompileUtilityPipeline;
 using VideoCommon::MakeUtilityPipelineConfig;
 
 namespace
 {
-/// Over all layers of the target, with a pixel shader that no other pipeline needs.
-std::unique_ptr<AbstractPipeline> CompileTexturePass(
-    const AbstractShader* vertex_shader, const std::string& pixel_text, std::string_view name,
-    FramebufferState target, DepthState depth = RenderState::GetNoDepthTestingDepthState())
-{
-  const auto pixel_shader =
-      g_gfx->CreateShaderFromSource(ShaderStage::Pixel, pixel_text, nullptr, name);
-  if (!pixel_shader)
-    return nullptr;
-  AbstractPipelineConfig config = MakeUtilityPipelineConfig(
-      vertex_shader, g_shader_cache->GetTexcoordPassthroughGS(), pixel_shader.get(), target);
-  config.depth_state = depth;
-  return g_gfx->CreatePipeline(config);
-}
-
 std::unique_ptr<AbstractPipeline> CompileCopy(AbstractTextureFormat target)
 {
   return g_gfx->CreatePipeline(MakeUtilityPipelineConfig(
@@ -55,9 +41,10 @@ bool FramebufferManager::CompileReadbackPipelines()
 
   FramebufferState whole_pixels = GetEFBFramebufferState();
   whole_pixels.per_sample_shading = false;
-  m_efb_restore_pipeline = CompileTexturePass(
-      g_shader_cache->GetScreenQuadVS(), GenerateEfbRestorePixelShader(),
-      "EFB restore pixel shader", whole_pixels, RenderState::GetAlwaysWriteDepthState());
+  m_efb_restore_pipeline = CompileUtilityPipeline(
+      g_shader_cache->GetScreenQuadVS(), g_shader_cache->GetTexcoordPassthroughGS(),
+      GenerateEfbRestorePixelShader(), "EFB restore pixel shader", whole_pixels,
+      RenderState::GetAlwaysWriteDepthState());
 
   return m_color_peek_cache.copy_pipeline && m_depth_peek_cache.copy_pipeline &&
          m_efb_restore_pipeline && (GetEFBSamples() == 1 || CompileResolvePipelines());
@@ -65,15 +52,17 @@ bool FramebufferManager::CompileReadbackPipelines()
 
 bool FramebufferManager::CompileResolvePipelines()
 {
-  m_efb_depth_resolve_pipeline = CompileTexturePass(
-      g_shader_cache->GetTextureCopyVS(), GenerateDepthResolvePixelShader(GetEFBSamples()),
-      "Depth resolve pixel shader", GetColorFramebufferState(AbstractTextureFormat::R32F));
+  m_efb_depth_resolve_pipeline = CompileUtilityPipeline(
+      g_shader_cache->GetTextureCopyVS(), g_shader_cache->GetTexcoordPassthroughGS(),
+      GenerateDepthResolvePixelShader(GetEFBSamples()), "Depth resolve pixel shader",
+      GetColorFramebufferState(AbstractTextureFormat::R32F));
   if (g_backend_info.supports_partial_multisample_resolve)
     return m_efb_depth_resolve_pipeline != nullptr;
 
-  m_efb_color_resolve_pipeline = CompileTexturePass(
-      g_shader_cache->GetTextureCopyVS(), GenerateColorResolvePixelShader(GetEFBSamples()),
-      "Color resolve pixel shader", GetColorFramebufferState(GetEFBColorFormat()));
+  m_efb_color_resolve_pipeline = CompileUtilityPipeline(
+      g_shader_cache->GetTextureCopyVS(), g_shader_cache->GetTexcoordPassthroughGS(),
+      GenerateColorResolvePixelShader(GetEFBSamples()), "Color resolve pixel shader",
+      GetColorFramebufferState(GetEFBColorFormat()));
   return m_efb_depth_resolve_pipeline && m_efb_color_resolve_pipeline;
 }
 
@@ -82,8 +71,8 @@ bool FramebufferManager::CompileConversionPipelines()
   for (u32 i = 0; i < m_format_conversion_pipelines.size(); i++)
   {
     const auto type = EFBReinterpretType(i);
-    m_format_conversion_pipelines[i] = CompileTexturePass(
-        g_shader_cache->GetScreenQuadVS(),
+    m_format_conversion_pipelines[i] = CompileUtilityPipeline(
+        g_shader_cache->GetScreenQuadVS(), g_shader_cache->GetTexcoordPassthroughGS(),
         GenerateFramebufferConversionPixelShader(type, GetEFBSamples()),
         fmt::format("Framebuffer conversion pixel shader {}", type), GetEFBFramebufferState());
     if (!m_format_conversion_pipelines[i])

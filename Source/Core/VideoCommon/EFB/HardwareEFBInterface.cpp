@@ -11,14 +11,11 @@
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/BPMemory.h"
+#include "VideoCommon/Textures/TexelEncodings.h"
 
 namespace
 {
-/// From 0xAARRGGBB to a texel, which has red in its first byte, or back.
-u32 SwapRedAndBlue(u32 color)
-{
-  return (color & 0xFF00FF00) | (color >> 16 & 0xFF) | (color & 0xFF) << 16;
-}
+using TexelEncodings::SwapRedAndBlue;
 
 /// The bits that the pixel format keeps, with the top ones repeated below them.
 u32 AsStored(u32 color, PixelFormat format)

@@ -12,7 +12,7 @@ void ClearEFB()
   efb.FlushEFBPokes();
 
   const Common::Rectangle<int> rect = bpmem.CopyRectangle();
-  if (rect.GetWidth() == 0 || rect.GetHeight() == 0)
+  if (rect.IsEmpty())
     return;
 
   // A backend may clear by other means than a draw, and leave its scissor where it cleared.

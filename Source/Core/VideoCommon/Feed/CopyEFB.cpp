@@ -19,15 +19,6 @@
 
 namespace
 {
-/// For each copy format, the texture format that has its blocks.
-std::optional<TextureFormat> ToTextureFormat(EFBCopyFormat format)
-{
-  using enum TextureFormat;
-  constexpr std::array<std::optional<TextureFormat>, 16> FORMATS = {
-      I4, I8, IA4, IA8, RGB565, RGB5A3, RGBA8, I8, I8, I8, I8, IA8, IA8, {}, {}, XFB};
-  return u32(format) < FORMATS.size() ? FORMATS[u32(format)] : std::nullopt;
-}
-
 /// The size of the result, and where it lies in memory.
 void SetDestination(EFBCopy& copy, u32 address)
 {
@@ -139,7 +130,7 @@ void CopyEFB(const EFBCopyRequest& request)
 {
   g_vertex_manager->Flush();
 
-  const std::optional<TextureFormat> texture_format = ToTextureFormat(request.format);
+  const std::optional<TextureFormat> texture_format = GetTextureFormatOfCopy(request.format);
   if (!texture_format)
     return LogSkipped(request, "there is no such format");
 

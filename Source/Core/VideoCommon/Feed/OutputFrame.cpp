@@ -28,7 +28,7 @@ void CaptureFrame(const PresentInfo& info)
 {
   const AbstractTexture* const xfb = g_presenter->GetXFBTexture();
   const Common::Rectangle<int> shown = g_presenter->GetCroppedXFBRect();
-  if (!xfb || shown.GetWidth() == 0 || shown.GetHeight() == 0)
+  if (!xfb || shown.IsEmpty())
     return;
 
   const float width = float(shown.GetHeight()) * g_presenter->ComputeDisplayAspect(false);

@@ -113,12 +113,11 @@ void AbstractGfx::ScaleTexture(AbstractFramebuffer* dst_framebuffer,
   {
     SetFramebuffer(dst_framebuffer);
   }
-  SetViewportAndScissor(ConvertFramebufferRectangle(dst_rect, dst_framebuffer));
-  SetPipeline(dst_framebuffer->GetLayers() > 1 ? g_shader_cache->GetStereoTextureCopyPipeline()
-                                               : g_shader_cache->GetTextureCopyPipeline());
-  SetTexture(0, src_texture);
-  SetSamplerState(0, RenderState::GetLinearSamplerState());
-  Draw(0, 3);
+  const AbstractPipeline* const pipeline = dst_framebuffer->GetLayers() > 1
+                                               ? g_shader_cache->GetStereoTextureCopyPipeline()
+                                               : g_shader_cache->GetTextureCopyPipeline();
+  DrawTexturePass(ConvertFramebufferRectangle(dst_rect, dst_framebuffer), pipeline, src_texture,
+                  RenderState::GetLinearSamplerState());
   EndUtilityDrawing();
 
   if (AbstractTexture* const texture = dst_framebuffer->GetColorTexture())
@@ -140,6 +139,17 @@ void AbstractGfx::SetViewportAndScissor(const Common::Rectangle<int>& rect, floa
   SetViewport(float(rect.left), float(rect.top), float(rect.GetWidth()), float(rect.GetHeight()),
               near_depth, far_depth);
   SetScissorRect(rect);
+}
+
+void AbstractGfx::DrawTexturePass(const Common::Rectangle<int>& rect,
+                                  const AbstractPipeline* pipeline, const AbstractTexture* source,
+                                  const SamplerState& sampler, u32 unit)
+{
+  SetViewportAndScissor(rect);
+  SetPipeline(pipeline);
+  SetTexture(unit, source);
+  SetSamplerState(unit, sampler);
+  Draw(0, 3);
 }
 
 void AbstractGfx::RememberViewportAndScissor(const Common::Rectangle<int>& scissor,

@@ -144,6 +144,10 @@ public:
 
   void SetViewportAndScissor(const Common::Rectangle<int>& rect, float near_depth = 0.0f,
                              float far_depth = 1.0f);
+  /// Covers `rect` of the bound framebuffer with a pipeline that needs no vertices and reads
+  /// `source`. Within utility drawing.
+  void DrawTexturePass(const Common::Rectangle<int>& rect, const AbstractPipeline* pipeline,
+                       const AbstractTexture* source, const SamplerState& sampler, u32 unit = 0);
   /// The emulated ones, for `EndUtilityDrawing`.
   void RememberViewportAndScissor(const Common::Rectangle<int>& scissor,
                                   const HostViewport& viewport);

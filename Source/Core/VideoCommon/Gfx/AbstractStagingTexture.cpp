@@ -19,10 +19,6 @@ void CopyRows(u8* to, std::size_t to_stride, const u8* from, std::size_t from_st
     std::memcpy(to + row * to_stride, from + row * from_stride, row_size);
 }
 
-bool IsEmpty(const Common::Rectangle<int>& rect)
-{
-  return rect.right <= rect.left || rect.bottom <= rect.top;
-}
 }  // namespace
 
 AbstractStagingTexture::AbstractStagingTexture(StagingTextureType type, const TextureConfig& config)
@@ -54,7 +50,7 @@ void AbstractStagingTexture::ReadTexels(const Common::Rectangle<int>& rect, void
       !VERIFY(LogType::Video, rect.left >= 0 && static_cast<u32>(rect.right) <= m_config.width &&
                                   rect.top >= 0 &&
                                   static_cast<u32>(rect.bottom) <= m_config.height) ||
-      IsEmpty(rect))
+      rect.IsEmpty())
   {
     return;
   }
@@ -77,7 +73,7 @@ void AbstractStagingTexture::WriteTexels(const Common::Rectangle<int>& rect, con
       !VERIFY(LogType::Video, rect.left >= 0 && static_cast<u32>(rect.right) <= m_config.width &&
                                   rect.top >= 0 &&
                                   static_cast<u32>(rect.bottom) <= m_config.height) ||
-      IsEmpty(rect))
+      rect.IsEmpty())
   {
     return;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/EnumMap.h"
+#include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Registers/BPMemory.h"
 
 namespace
@@ -130,11 +131,17 @@ RasterizationState MakeRasterizationState(CullMode cull_mode, PrimitiveKind prim
 }
 }  // namespace
 
+PrimitiveKind GetHostKindOfFaces()
+{
+  return g_backend_info.supports_primitive_restart ? PrimitiveKind::TriangleStrip
+                                                   : PrimitiveKind::Triangles;
+}
+
 RasterizationState RasterizationState::GenerateFromBP(const BPMemory& bp, PrimitiveKind primitive)
 {
   // Lines and points have no face, even where they are drawn as triangles.
-  const bool has_face = primitive >= PrimitiveKind::Triangles;
-  return MakeRasterizationState(has_face ? bp.genMode.cull_mode : CullMode::None, primitive);
+  return MakeRasterizationState(HasFaces(primitive) ? bp.genMode.cull_mode : CullMode::None,
+                                primitive);
 }
 
 DepthState DepthState::GenerateFromBP(const BPMemory& bp)

@@ -19,6 +19,14 @@ enum class PrimitiveKind : u32
   TriangleStrip = 3,
 };
 
+constexpr bool HasFaces(PrimitiveKind primitive)
+{
+  return primitive >= PrimitiveKind::Triangles;
+}
+
+/// Strips where the backend can restart one, else single triangles.
+PrimitiveKind GetHostKindOfFaces();
+
 union RasterizationState
 {
   static RasterizationState GenerateFromBP(const BPMemory& bp, PrimitiveKind primitive);

@@ -8,6 +8,9 @@
 /// Short texts over the picture, each for a limited time.
 namespace OnScreenMessages
 {
+/// The colour of the program's own messages.
+constexpr u32 YELLOW = 0xFFFFFF30;
+
 struct Icon
 {
   u32 width = 0;

@@ -13,6 +13,7 @@
 #include "VideoCommon/Gfx/AbstractTexture.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Overlay/OnScreenUI.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 
@@ -104,17 +105,12 @@ bool OnScreenUI::BuildImGuiPipeline()
     }
   }
 
-  m_pipeline = g_gfx->CreatePipeline({
-      .vertex_format = m_vertex_format.get(),
-      .vertex_shader = vertex_shader.get(),
-      .geometry_shader = geometry_shader.get(),
-      .pixel_shader = pixel_shader.get(),
-      .rasterization_state = RenderState::GetNoCullRasterizationState(PrimitiveKind::Triangles),
-      .depth_state = RenderState::GetNoDepthTestingDepthState(),
-      .blending_state = GetOverlayBlendState(),
-      .framebuffer_state = RenderState::GetColorFramebufferState(format),
-      .usage = AbstractPipelineUsage::Utility,
-  });
+  AbstractPipelineConfig config = VideoCommon::MakeUtilityPipelineConfig(
+      vertex_shader.get(), geometry_shader.get(), pixel_shader.get(),
+      RenderState::GetColorFramebufferState(format));
+  config.vertex_format = m_vertex_format.get();
+  config.blending_state = GetOverlayBlendState();
+  m_pipeline = g_gfx->CreatePipeline(config);
   if (!m_pipeline)
     Common::ShowWarning(LogType::Video, "Failed to create imgui pipeline");
   return m_pipeline != nullptr;

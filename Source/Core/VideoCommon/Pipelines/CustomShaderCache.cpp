@@ -54,17 +54,6 @@ private:
   std::map<Uid, std::list<CustomCacheEntry<Object>>> m_entries;
 };
 
-// The pixel shader must fit the rest of the ordinary pipeline, which was made of the adjusted key.
-PixelShaderUid GetAdjustedPixelUid(const PipelineUid& uid)
-{
-  return ApplyDriverBugs(uid).ps_uid;
-}
-
-UberShader::PixelShaderUid GetAdjustedPixelUid(const UberPipelineUid& uid)
-{
-  return AdjustUberPipelineUid(uid).ps_uid;
-}
-
 std::unique_ptr<AbstractShader> CompileShader(APIType api, HostShaderFlags host,
                                               const PixelShaderUid& uid,
                                               const CustomShaders& shaders)
@@ -175,8 +164,8 @@ private:
 
   const ShaderEntry& RequestPixelShader(const Uid& uid, const CustomShaders& shaders)
   {
-    PixelUid pixel_uid = GetAdjustedPixelUid(uid);
-    StripHostIrrelevantPixelUidBits(m_api, m_host_flags, pixel_uid);
+    // It must fit the rest of the ordinary pipeline.
+    const PixelUid pixel_uid = FitToHost(m_api, m_host_flags, uid).ps_uid;
     const auto [entry, is_new] = m_pixel_shaders.FindOrAdd(pixel_uid, shaders);
     if (is_new)
       m_compiler->QueueWorkItem(std::make_unique<PixelShaderJob>(*this, entry, pixel_uid), 0);

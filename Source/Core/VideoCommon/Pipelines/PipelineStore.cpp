@@ -1,52 +1,13 @@
 #include "VideoCommon/Pipelines/PipelineStore.h"
 
-#include <fmt/format.h>
-
 #include "Common/FileUtil.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Pipelines/CompileShader.h"
 #include "VideoCommon/Pipelines/PipelineUidRecord.h"
 #include "VideoCommon/Pipelines/PipelineUtils.h"
-#include "VideoCommon/ShaderGen/Pixel/PixelShaderGen.h"
-#include "VideoCommon/ShaderGen/Pixel/UberPixelShaderGen.h"
-#include "VideoCommon/ShaderGen/Vertex/UberVertexShaderGen.h"
-#include "VideoCommon/ShaderGen/Vertex/VertexShaderGen.h"
 
 namespace VideoCommon
 {
-namespace
-{
-using Shader = std::unique_ptr<AbstractShader>;
-
-Shader CompileShader(APIType api, HostShaderFlags host, const VertexShaderUid& uid)
-{
-  return g_gfx->CreateShaderFromSource(ShaderStage::Vertex,
-                                       GenerateVertexShaderCode(api, host, *uid).GetBuffer());
-}
-
-Shader CompileShader(APIType api, HostShaderFlags host, const PixelShaderUid& uid)
-{
-  return g_gfx->CreateShaderFromSource(ShaderStage::Pixel,
-                                       GeneratePixelShaderCode(api, host, *uid).GetBuffer());
-}
-
-Shader CompileShader(APIType api, HostShaderFlags host, const UberShader::VertexShaderUid& uid)
-{
-  return g_gfx->CreateShaderFromSource(ShaderStage::Vertex,
-                                       UberShader::GenVertexShader(api, host, *uid).GetBuffer(),
-                                       nullptr, fmt::format("{}", *uid));
-}
-
-Shader CompileShader(APIType api, HostShaderFlags host, const UberShader::PixelShaderUid& uid)
-{
-  return g_gfx->CreateShaderFromSource(ShaderStage::Pixel,
-                                       UberShader::GenPixelShader(api, host, *uid).GetBuffer(),
-                                       nullptr, fmt::format("{}", *uid));
-}
-
-template <typename Uid>
-constexpr bool IS_UBER = std::is_same_v<Uid, UberPipelineUid>;
-}  // namespace
-
 /// A worker can't wait for a pipeline's shaders, so an item that finds them missing goes round
 /// empty, behind them in the queue, and tries again when it is retrieved.
 template <typename Uid>
@@ -153,21 +114,9 @@ void PipelineStore<Uid>::OpenDiskCache(const std::string& path)
 }
 
 template <typename Uid>
-Uid PipelineStore<Uid>::FitToHost(const Uid& uid) const
-{
-  Uid fitted;
-  if constexpr (IS_UBER<Uid>)
-    fitted = AdjustUberPipelineUid(uid);
-  else
-    fitted = ApplyDriverBugs(uid);
-  StripHostIrrelevantPixelUidBits(m_api_type, m_host_flags, fitted.ps_uid);
-  return fitted;
-}
-
-template <typename Uid>
 bool PipelineStore<Uid>::CheckShaderStages(const Uid& uid, u32 priority)
 {
-  const Uid fitted = FitToHost(uid);
+  const Uid fitted = FitToHost(m_api_type, m_host_flags, uid);
   const bool has_vertex_shader = m_vertex_shaders.Request(fitted.vs_uid, m_compiler, priority);
   const bool has_pixel_shader = m_pixel_shaders.Request(fitted.ps_uid, m_compiler, priority);
   return has_vertex_shader && has_pixel_shader;
@@ -176,7 +125,7 @@ bool PipelineStore<Uid>::CheckShaderStages(const Uid& uid, u32 priority)
 template <typename Uid>
 std::optional<AbstractPipelineConfig> PipelineStore<Uid>::BuildPipelineConfig(const Uid& uid)
 {
-  const Uid fitted = FitToHost(uid);
+  const Uid fitted = FitToHost(m_api_type, m_host_flags, uid);
   AbstractPipelineConfig config{
       .vertex_format = fitted.vertex_format,
       .vertex_shader = m_vertex_shaders.Get(fitted.vs_uid),
@@ -185,7 +134,8 @@ std::optional<AbstractPipelineConfig> PipelineStore<Uid>::BuildPipelineConfig(co
       .depth_state = fitted.depth_state,
       .blending_state = fitted.blending_state,
       .framebuffer_state = g_framebuffer_manager->GetEFBFramebufferState(),
-      .usage = IS_UBER<Uid> ? AbstractPipelineUsage::GXUber : AbstractPipelineUsage::GX,
+      .usage = std::is_same_v<Uid, UberPipelineUid> ? AbstractPipelineUsage::GXUber
+                                                    : AbstractPipelineUsage::GX,
   };
   if (!config.vertex_shader || !config.pixel_shader)
     return std::nullopt;

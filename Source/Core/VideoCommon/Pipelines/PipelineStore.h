@@ -44,8 +44,6 @@ public:
 private:
   struct PipelineWorkItem;
 
-  /// What this host builds for the key.
-  Uid FitToHost(const Uid& uid) const;
   /// Whether the configuration can be built without a long compile; asks for what is missing.
   bool CheckShaderStages(const Uid& uid, u32 priority);
   std::optional<AbstractPipelineConfig> BuildPipelineConfig(const Uid& uid);

@@ -11,7 +11,6 @@ namespace
 {
 /// What every graphics API allows.
 constexpr s32 MAX_STRIDE = 2048;
-constexpr u32 MAX_COLOR_CHANNELS = 2;
 
 bool IsSound(const AttributeLayout& attribute, s32 stride)
 {

@@ -85,8 +85,7 @@ void UseFramebufferFetch(PixelShaderUid& ps, BlendingState& blending)
 template <typename Key>
 void DrawAsQuads(Key& key)
 {
-  using enum PrimitiveKind;
-  const PrimitiveKind quads = g_backend_info.supports_primitive_restart ? TriangleStrip : Triangles;
+  const PrimitiveKind quads = GetHostKindOfFaces();
   key.rasterization_state.primitive_type = quads;
   key.gs_uid->primitive_type = quads;
 }
@@ -146,7 +145,7 @@ PipelineUid ApplyDriverBugs(const PipelineUid& original)
     ps->depth_test_mode = DepthTestMode::EarlyWithoutDiscard;
   }
 
-  if (key.rasterization_state.primitive_type < PrimitiveKind::Triangles &&
+  if (!HasFaces(key.rasterization_state.primitive_type) &&
       g_active_video_settings.ExpandsLinesAndPointsInVertexShader())
   {
     ExpandInVertexShader(key);
@@ -183,6 +182,20 @@ UberPipelineUid AdjustUberPipelineUid(const UberPipelineUid& original)
   if (g_active_video_settings.ExpandsLinesAndPointsInVertexShader())
     DrawAsQuads(key);
   return key;
+}
+
+PipelineUid FitToHost(APIType api, HostShaderFlags host, const PipelineUid& key)
+{
+  PipelineUid fitted = ApplyDriverBugs(key);
+  StripHostIrrelevantPixelUidBits(api, host, fitted.ps_uid);
+  return fitted;
+}
+
+UberPipelineUid FitToHost(APIType api, HostShaderFlags host, const UberPipelineUid& key)
+{
+  UberPipelineUid fitted = AdjustUberPipelineUid(key);
+  UberShader::StripHostIrrelevantPixelUidBits(api, host, fitted.ps_uid);
+  return fitted;
 }
 
 void AppendPipelineKey(const PipelineUid& key, XXH3_state_t* state)

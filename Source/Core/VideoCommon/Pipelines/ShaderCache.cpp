@@ -9,10 +9,10 @@
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Overlay/CompileProgress.h"
 #include "VideoCommon/Overlay/Statistics.h"
+#include "VideoCommon/Pipelines/CompileShader.h"
 #include "VideoCommon/Pipelines/PipelineStore.h"
 #include "VideoCommon/Pipelines/PipelineUidCacheFile.h"
 #include "VideoCommon/Present/Presenter.h"
-#include "VideoCommon/ShaderGen/Vertex/GeometryShaderGen.h"
 #include "VideoCommon/VideoEvents.h"
 
 namespace VideoCommon
@@ -23,14 +23,6 @@ namespace
 constexpr u32 PRIORITY_WANTED_BY_A_DRAW = 100;
 constexpr u32 PRIORITY_UBER = 200;
 constexpr u32 PRIORITY_SEEN_IN_AN_EARLIER_RUN = 300;
-
-std::unique_ptr<AbstractShader> CompileGeometryShader(APIType api, HostShaderFlags host,
-                                                      const geometry_shader_uid_data& uid)
-{
-  return g_gfx->CreateShaderFromSource(
-      ShaderStage::Geometry, GenerateGeometryShaderCode(api, host, uid).GetBuffer(), nullptr,
-      fmt::format("Geometry shader: {}", FormatGeometryShaderUid(uid)));
-}
 
 /// The states that are worth compiling an uber shader with in advance.
 std::vector<BlendingState> GetLikelyBlendingStates(const UberShader::PixelShaderUid& pixel)
@@ -66,7 +58,7 @@ class DrawCaches
 public:
   DrawCaches(APIType api, HostShaderFlags host, AsyncShaderCompiler& compiler)
       : geometry_shaders(ShaderStage::Geometry, [=](const GeometryShaderUid& uid)
-                         { return CompileGeometryShader(api, host, *uid); }),
+                         { return CompileShader(api, host, uid); }),
         specialized(api, host, compiler, geometry_shaders),
         uber(api, host, compiler, geometry_shaders)
   {

@@ -105,6 +105,12 @@ AbstractPipelineConfig MakeUtilityPipelineConfig(
     const AbstractShader* vertex_shader, const AbstractShader* geometry_shader,
     const AbstractShader* pixel_shader,
     FramebufferState target = RenderState::GetRGBA8FramebufferState());
+/// Such a pipeline, with a pixel shader that no other needs.
+std::unique_ptr<AbstractPipeline> CompileUtilityPipeline(
+    const AbstractShader* vertex_shader, const AbstractShader* geometry_shader,
+    std::string_view pixel_text, std::string_view name,
+    FramebufferState target = RenderState::GetRGBA8FramebufferState(),
+    DepthState depth = RenderState::GetNoDepthTestingDepthState());
 }  // namespace VideoCommon
 
 /// Null while no video backend runs.

@@ -22,20 +22,6 @@ std::unique_ptr<AbstractShader> Compile(ShaderStage stage, std::string_view text
   return text.empty() ? nullptr : g_gfx->CreateShaderFromSource(stage, text, nullptr, name);
 }
 
-/// With a pixel shader that no other pipeline needs.
-std::unique_ptr<AbstractPipeline> CompilePipeline(
-    const AbstractShader* vertex_shader, const AbstractShader* geometry_shader,
-    std::string_view pixel_text, std::string_view name,
-    AbstractTextureFormat target = AbstractTextureFormat::RGBA8)
-{
-  const auto pixel_shader = Compile(Pixel, pixel_text, name);
-  if (!pixel_shader)
-    return nullptr;
-  return g_gfx->CreatePipeline(
-      MakeUtilityPipelineConfig(vertex_shader, geometry_shader, pixel_shader.get(),
-                                RenderState::GetColorFramebufferState(target)));
-}
-
 template <typename Map, typename Build>
 auto* FindOrBuild(Map& map, const typename Map::key_type& key, Build build)
 {
@@ -63,6 +49,21 @@ AbstractPipelineConfig MakeUtilityPipelineConfig(const AbstractShader* vertex_sh
   };
 }
 
+std::unique_ptr<AbstractPipeline> CompileUtilityPipeline(const AbstractShader* vertex_shader,
+                                                         const AbstractShader* geometry_shader,
+                                                         std::string_view pixel_text,
+                                                         std::string_view name,
+                                                         FramebufferState target, DepthState depth)
+{
+  const auto pixel_shader = Compile(Pixel, pixel_text, name);
+  if (!pixel_shader)
+    return nullptr;
+  AbstractPipelineConfig config =
+      MakeUtilityPipelineConfig(vertex_shader, geometry_shader, pixel_shader.get(), target);
+  config.depth_state = depth;
+  return g_gfx->CreatePipeline(config);
+}
+
 bool ShaderCache::CompileSharedShaders()
 {
   m_screen_quad_vs = Compile(Vertex, GenerateScreenQuadVertexShader(), "Screen quad vertex shader");
@@ -87,6 +88,7 @@ bool ShaderCache::CompileSharedShaders()
 
 bool ShaderCache::CompileStereoShaders()
 {
+  // For a backend without shaders their text is empty, and that is no failure.
   m_texcoord_gs = g_gfx->CreateShaderFromSource(Geometry, GeneratePassthroughGeometryShader(1, 0),
                                                 nullptr, "Texcoord passthrough geometry shader");
   m_color_gs = g_gfx->CreateShaderFromSource(Geometry, GeneratePassthroughGeometryShader(0, 1),
@@ -103,7 +105,7 @@ bool ShaderCache::CompilePaletteConversions()
   for (std::size_t i = 0; i < m_palette_pipelines.size(); i++)
   {
     const auto format = TLUTFormat(i);
-    m_palette_pipelines[i] = CompilePipeline(
+    m_palette_pipelines[i] = CompileUtilityPipeline(
         GetScreenQuadVS(), nullptr, GeneratePaletteConversionPixelShader(format, m_api_type),
         fmt::format("Palette conversion pixel shader: {}", format));
     if (!m_palette_pipelines[i])
@@ -123,9 +125,10 @@ const AbstractPipeline* ShaderCache::GetEFBCopyToRAMPipeline(const EfbCopyToRamP
 {
   const auto build = [&]
   {
-    return CompilePipeline(GetScreenQuadVS(), nullptr, GenerateEncodingShader(params, m_api_type),
-                           fmt::format("EFB copy to RAM pixel shader: {}", params),
-                           AbstractTextureFormat::BGRA8);
+    return CompileUtilityPipeline(
+        GetScreenQuadVS(), nullptr, GenerateEncodingShader(params, m_api_type),
+        fmt::format("EFB copy to RAM pixel shader: {}", params),
+        RenderState::GetColorFramebufferState(AbstractTextureFormat::BGRA8));
   };
   return FindOrBuild(m_copy_to_ram_pipelines, params, build);
 }
@@ -134,9 +137,9 @@ const AbstractPipeline* ShaderCache::GetEFBCopyToVRAMPipeline(const efb_copy_to_
 {
   const auto build = [&]
   {
-    return CompilePipeline(GetEfbCopyVS(), GetTexcoordPassthroughGS(),
-                           GenerateEfbCopyToVramPixelShader(m_api_type, uid).GetBuffer(),
-                           fmt::format("EFB copy to VRAM pixel shader: {}", uid));
+    return CompileUtilityPipeline(GetEfbCopyVS(), GetTexcoordPassthroughGS(),
+                                  GenerateEfbCopyToVramPixelShader(m_api_type, uid).GetBuffer(),
+                                  fmt::format("EFB copy to VRAM pixel shader: {}", uid));
   };
   return FindOrBuild(m_copy_to_vram_pipelines, uid, build);
 }
@@ -146,9 +149,9 @@ const AbstractPipeline* ShaderCache::GetTextureReinterpretPipeline(TextureFormat
 {
   const auto build = [&]
   {
-    return CompilePipeline(GetScreenQuadVS(), nullptr,
-                           GenerateTextureReinterpretPixelShader(from, to),
-                           fmt::format("Texture reinterpret pixel shader: {} to {}", from, to));
+    return CompileUtilityPipeline(
+        GetScreenQuadVS(), nullptr, GenerateTextureReinterpretPixelShader(from, to),
+        fmt::format("Texture reinterpret pixel shader: {} to {}", from, to));
   };
   return FindOrBuild(m_reinterpret_pipelines, {from, to}, build);
 }

@@ -139,7 +139,7 @@ void FrameDumper::StopDumping()
 
 void FrameDumper::WorkerLoop()
 {
-  Common::NameCurrentThread("FrameDumping");
+  Common::StartThreadBody("FrameDumping");
   if (!GraphicsSettings::DumpFramesAsImages.Get())
   {
     LogWarning(LogType::Video,
@@ -177,7 +177,7 @@ void FrameDumper::SaveWantedScreenshot(const FrameDumpImage& frame)
 
   const std::string path = std::exchange(m_screenshot_path, {});
   if (WriteFramePNG(frame, path))
-    OnScreenMessages::AddMessage("Screenshot saved to " + path, 2000, 0xFFFFFF30);
+    OnScreenMessages::AddMessage("Screenshot saved to " + path, 2000, OnScreenMessages::YELLOW);
   m_screenshot_done.Set();
 }
 

@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/ShaderGen/ShaderCode.h"
+#include "VideoCommon/ShaderGen/Utility/UtilityShaderInterface.h"
 
 namespace
 {
@@ -57,22 +59,6 @@ void SetOutput(float4 color) { ocol0 = color; }
 
 )";
 
-constexpr std::string_view VERTEX_MAIN = R"(#define id gl_VertexID
-#define opos gl_Position
-void main() {
-  v_tex0 = float3(float((id << 1) & 2), float(id & 2), 0.0f);
-  opos = float4(v_tex0.xy * float2(2.0f, -2.0f) + float2(-1.0f, 1.0f), 0.0f, 1.0f);
-  v_tex0 = float3(src_rect.xy + (src_rect.zw * v_tex0.xy), float(src_layer));
-)";
-
-/// A geometry shader can only pass on what stands in a block.
-std::string DeclareTexCoord(std::string_view direction)
-{
-  if (g_backend_info.supports_geometry_shaders)
-    return fmt::format("VARYING_LOCATION(0) {} VertexData {{\n  float3 v_tex0;\n}};\n", direction);
-  return fmt::format("VARYING_LOCATION(0) {} float3 v_tex0;\n", direction);
-}
-
 std::string DeclareOptions(const PostProcessingOptions& options)
 {
   std::string text;
@@ -114,18 +100,25 @@ std::string MakeUniformBlock(const PostProcessingOptions& options)
 
 std::string MakePixelHeader(const PostProcessingOptions& options)
 {
-  return fmt::format("{}{}{}{}", MakeUniformBlock(options), SAMPLERS, DeclareTexCoord("in"),
-                     OUTPUT_AND_HELPERS);
+  ShaderCode out;
+  out.Append(MakeUniformBlock(options));
+  out.Append(SAMPLERS);
+  WriteUtilityVaryings(out, "in", {.texcoords = 1});
+  out.Append(OUTPUT_AND_HELPERS);
+  return out.TakeBuffer();
 }
 
 std::string MakePostProcessingVertexBody()
 {
+  ShaderCode out;
+  WriteScreenTriangleOpening(out);
+  out.Append("  v_tex0 = float3(src_rect.xy + (src_rect.zw * v_tex0.xy), float(src_layer));\n");
   // Vulkan's y points down. OpenGL's window counts its rows from the bottom, but the intermediary
   // texture must count them from the top, as every source does.
-  std::string_view flip;
   if (g_backend_info.api_type == APIType::Vulkan)
-    flip = "  opos.y = -opos.y;\n";
+    out.Append(FLIP_POSITION);
   else if (g_backend_info.api_type == APIType::OpenGL)
-    flip = "  if (intermediary_buffer != 0)\n    opos.y = -opos.y;\n";
-  return fmt::format("{}{}{}}}\n", DeclareTexCoord("out"), VERTEX_MAIN, flip);
+    out.Write("  if (intermediary_buffer != 0)\n  {}", FLIP_POSITION);
+  out.Append("}\n");
+  return out.TakeBuffer();
 }

@@ -14,6 +14,7 @@
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Present/PostProcessingShaderText.h"
 #include "VideoCommon/Present/Presenter.h"
+#include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 #include "VideoCommon/VideoSettings.h"
 
 namespace
@@ -26,13 +27,6 @@ constexpr float SDR_WHITE_NITS = 80.0f;
 bool Resamples()
 {
   return g_active_video_settings.resampling_method > 0;
-}
-
-std::array<float, 4> ToResolution(const PostProcessor::Rect& rect)
-{
-  const float width = float(rect.GetWidth());
-  const float height = float(rect.GetHeight());
-  return {width, height, 1 / width, 1 / height};
 }
 
 template <typename T>
@@ -256,9 +250,9 @@ void PostProcessor::FillUniformBuffer(const Source& source, const Rect& target, 
   const float width = float(source.texture->GetWidth());
   const float height = float(source.texture->GetHeight());
   const PostProcessingUniforms fixed{
-      .resolution = ToResolution(source.texture->GetRect()),
-      .target_resolution = ToResolution(target),
-      .window_resolution = ToResolution(window),
+      .resolution = ToResolution(source.texture->GetWidth(), source.texture->GetHeight()),
+      .target_resolution = ToResolution(target.GetWidth(), target.GetHeight()),
+      .window_resolution = ToResolution(window.GetWidth(), window.GetHeight()),
       .src_rect = {float(source.rect.left) / width, float(source.rect.top) / height,
                    float(source.rect.GetWidth()) / width, float(source.rect.GetHeight()) / height},
       .src_layer = source.layer,

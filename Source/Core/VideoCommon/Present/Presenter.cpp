@@ -40,10 +40,6 @@ void ClipSide(int& target_begin, int& target_end, int& source_begin, int& source
   source_end -= int(after * source_length / target_length);
 }
 
-bool IsEmpty(const Presenter::Rect& rect)
-{
-  return rect.right <= rect.left || rect.bottom <= rect.top;
-}
 }  // namespace
 
 Presenter::Presenter()
@@ -147,7 +143,7 @@ void Presenter::OnBackbufferResized(bool changed, bool first)
 void Presenter::FollowAutoScale()
 {
   // A minimised window keeps its EFB: the size that it comes back with counts as its first.
-  if (IsEmpty(m_draw_rect))
+  if (m_draw_rect.IsEmpty())
     return;
 
   const u32 scale = ComputeAutoScale();
@@ -234,7 +230,7 @@ void Presenter::DrawClippedXFB()
 {
   Rect target = m_draw_rect;
   Rect source = GetCroppedXFBRect();
-  if (IsEmpty(target) || IsEmpty(source))
+  if (target.IsEmpty() || source.IsEmpty())
     return;
   ClipSide(target.left, target.right, source.left, source.right, m_surface_width);
   ClipSide(target.top, target.bottom, source.top, source.bottom, m_surface_height);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Common/Align.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/HW/VideoInterface.h"
 #include "Core/HostReceiver.h"
@@ -101,7 +102,7 @@ int Centre(int length, int room)
 
 u32 CountCopiesToCover(u32 target, u32 source)
 {
-  return source == 0 ? 1 : (target + source - 1) / source;
+  return source == 0 ? 1 : Common::DivideRoundingUp(target, source);
 }
 }  // namespace
 

@@ -4,11 +4,11 @@
 #include "VideoCommon/Assets/ShaderAsset.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractShader.h"
+#include "VideoCommon/Pipelines/CompileShader.h"
 #include "VideoCommon/Resources/MaterialLimits.h"
 #include "VideoCommon/ShaderGen/Pixel/PixelShaderGen.h"
 #include "VideoCommon/ShaderGen/Utility/MaterialPassShaders.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
-#include "VideoCommon/ShaderGen/Vertex/GeometryShaderGen.h"
 #include "VideoCommon/ShaderGen/Vertex/VertexShaderGen.h"
 
 namespace VideoCommon
@@ -79,14 +79,10 @@ std::unique_ptr<AbstractShader> GenerateCustomVertexShader(
 std::unique_ptr<AbstractShader> CreateCustomGeometryShader(
     const std::optional<GeometryShaderUid>& uid, APIType api, HostShaderFlags host)
 {
-  if (!uid)
-  {
-    return g_gfx->CreateShaderFromSource(ShaderStage::Geometry,
-                                         GeneratePassthroughGeometryShader(1, 0), nullptr,
-                                         "Custom Post Processing Geometry Shader");
-  }
-  return g_gfx->CreateShaderFromSource(
-      ShaderStage::Geometry, GenerateGeometryShaderCode(api, host, **uid).GetBuffer(), nullptr,
-      fmt::format("Geometry shader: {}", FormatGeometryShaderUid(**uid)));
+  if (uid)
+    return CompileShader(api, host, *uid);
+  return g_gfx->CreateShaderFromSource(ShaderStage::Geometry,
+                                       GeneratePassthroughGeometryShader(1, 0), nullptr,
+                                       "Custom Post Processing Geometry Shader");
 }
 }  // namespace VideoCommon

@@ -15,17 +15,12 @@
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/Resources/MaterialResource.h"
 #include "VideoCommon/ShaderGen/Utility/MaterialPassShaders.h"
+#include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
 
 namespace VideoCommon
 {
 namespace
 {
-float4 ToResolution(int width, int height)
-{
-  const float x = float(std::max(width, 1)), y = float(std::max(height, 1));
-  return {x, y, 1 / x, 1 / y};
-}
-
 void UploadUniforms(const MaterialResource::Data& material, const AbstractTexture& texture)
 {
   const float4 resolution = ToResolution(texture.GetWidth(), texture.GetHeight());
@@ -61,14 +56,11 @@ void DrawPass(const MaterialResource::Data& material, AbstractFramebuffer& targe
   scratch.FinishRendering();
 
   UploadUniforms(material, texture);
-  g_gfx->SetTexture(0, &scratch);
-  g_gfx->SetSamplerState(0, RenderState::GetLinearSamplerState());
   material.BindSamplers();
   // Not discarded: the material may blend, or leave pixels out.
   g_gfx->SetFramebuffer(&target);
-  g_gfx->SetViewportAndScissor(rect);
-  g_gfx->SetPipeline(material.pipeline.get());
-  g_gfx->Draw(0, 3);
+  g_gfx->DrawTexturePass(rect, material.pipeline.get(), &scratch,
+                         RenderState::GetLinearSamplerState());
 
   material.UnbindSamplers();
   g_gfx->UnbindTexture(&scratch);

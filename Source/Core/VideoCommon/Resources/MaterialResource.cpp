@@ -7,13 +7,13 @@
 #include <xxhash.h>
 
 #include "Common/Alert.h"
-#include "VideoCommon/Assets/CustomAssetCache.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
 #include "VideoCommon/Pipelines/PipelineUtils.h"
+#include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/Resources/CustomResourceManager.h"
 #include "VideoCommon/Resources/MaterialLimits.h"
 #include "VideoCommon/Resources/ShaderResource.h"
@@ -71,20 +71,12 @@ AbstractPipelineConfig GetStatesOfDraw(const PipelineUid& pipeline_key)
           .usage = AbstractPipelineUsage::GX};
 }
 
-AbstractPipelineConfig GetStatesOfPass()
-{
-  return {.rasterization_state = RenderState::GetNoCullRasterizationState(PrimitiveKind::Triangles),
-          .depth_state = RenderState::GetNoDepthTestingDepthState(),
-          .blending_state = RenderState::GetNoBlendingBlendState(),
-          .framebuffer_state = RenderState::GetRGBA8FramebufferState(),
-          .usage = AbstractPipelineUsage::Utility};
-}
-
 /// All but the shaders.
 AbstractPipelineConfig GetPipelineStates(const MaterialData& material,
                                          const std::optional<PipelineUid>& key)
 {
-  AbstractPipelineConfig config = key ? GetStatesOfDraw(*key) : GetStatesOfPass();
+  AbstractPipelineConfig config =
+      key ? GetStatesOfDraw(*key) : MakeUtilityPipelineConfig(nullptr, nullptr, nullptr);
   if (material.cull_mode)
     config.rasterization_state.cull_mode = CullMode(*material.cull_mode & 3);
   config.depth_state = material.depth_state.value_or(config.depth_state);
@@ -147,12 +139,7 @@ void MaterialResource::Data::UnbindSamplers() const
     g_gfx->SetTexture(binding.sampler_index, nullptr);
 }
 
-MaterialResource::MaterialResource(ResourceContext context)
-    : Resource(std::move(context)),
-      m_asset(m_context.asset_cache->CreateAsset<MaterialAsset>(m_context.asset_id,
-                                                                m_context.library, this))
-{
-}
+MaterialResource::MaterialResource(ResourceContext context) : AssetResource(std::move(context)) {}
 
 MaterialResource::MaterialResource(ResourceContext context, const PipelineUid& pipeline_key)
     : MaterialResource(std::move(context))
@@ -179,11 +166,6 @@ void MaterialResource::MarkAssetsUsed()
     data.shader_resource->MarkAssetsUsed();
     material = data.next_material;
   }
-}
-
-void MaterialResource::RequestAssets()
-{
-  m_context.asset_cache->RequestAssetLoad(m_asset);
 }
 
 void MaterialResource::Prepare()

@@ -10,7 +10,7 @@
 #include "VideoCommon/Assets/MaterialAsset.h"
 #include "VideoCommon/Gfx/AbstractPipeline.h"
 #include "VideoCommon/Pipelines/PipelineUid.h"
-#include "VideoCommon/Resources/Resource.h"
+#include "VideoCommon/Resources/AssetResource.h"
 
 namespace VideoCommon
 {
@@ -20,7 +20,7 @@ struct ShaderData;
 
 /// All that it takes to draw with a material asset: with a key in place of that draw's pipeline,
 /// without one as a pass over an `RGBA8` texture.
-class MaterialResource final : public Resource
+class MaterialResource final : public AssetResource<MaterialAsset>
 {
 public:
   struct SamplerBinding
@@ -64,7 +64,6 @@ public:
   void MarkAssetsUsed() override;
 
 private:
-  void RequestAssets() override;
   void Prepare() override;
   TaskResult FetchAssetData() override;
   TaskResult ResolveDependencies() override;
@@ -76,7 +75,6 @@ private:
   TaskResult ChooseTextures(const ShaderData& shader);
   const AbstractTexture* GetFallbackTexture(AbstractTextureKind kind) const;
 
-  MaterialAsset* const m_asset;
   std::optional<PipelineUid> m_pipeline_key;
   std::unique_ptr<NativeVertexFormat> m_vertex_format;  // the key's
   std::shared_ptr<Data> m_current;

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "VideoCommon/Assets/CustomAssetCache.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
 #include "VideoCommon/Pipelines/PipelineUtils.h"
@@ -22,8 +21,7 @@ public:
     if (resource.m_pipeline_key)
     {
       // Here, since the settings that it reads belong to the video thread.
-      PipelineUid key = ApplyDriverBugs(*resource.m_pipeline_key);
-      StripHostIrrelevantPixelUidBits(g_backend_info.api_type, host, key.ps_uid);
+      const PipelineUid key = FitToHost(g_backend_info.api_type, host, *resource.m_pipeline_key);
       m_vertex_uid = key.vs_uid;
       m_geometry_uid = key.gs_uid;
       m_pixel_uid = key.ps_uid;
@@ -62,23 +60,11 @@ private:
 ShaderResource::ShaderResource(ResourceContext context,
                                const std::optional<PipelineUid>& pipeline_key, std::string defines,
                                HostShaderFlags host_shader_flags)
-    : Resource(std::move(context)),
-      m_asset(m_context.asset_cache->CreateAsset<ShaderAsset>(m_context.asset_id, m_context.library,
-                                                              this)),
+    : AssetResource(std::move(context)),
       m_host_shader_flags(host_shader_flags),
       m_pipeline_key(pipeline_key),
       m_defines(std::move(defines))
 {
-}
-
-void ShaderResource::MarkAssetsUsed()
-{
-  m_context.asset_cache->MarkAssetUsed(m_asset);
-}
-
-void ShaderResource::RequestAssets()
-{
-  m_context.asset_cache->RequestAssetLoad(m_asset);
 }
 
 void ShaderResource::Prepare()

@@ -8,13 +8,13 @@
 #include "VideoCommon/Assets/ShaderAsset.h"
 #include "VideoCommon/Gfx/AbstractShader.h"
 #include "VideoCommon/Pipelines/PipelineUid.h"
-#include "VideoCommon/Resources/Resource.h"
+#include "VideoCommon/Resources/AssetResource.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
 
 namespace VideoCommon
 {
 /// A shader asset compiled for one use: with a key for that draw, without one for a pass.
-class ShaderResource final : public Resource
+class ShaderResource final : public AssetResource<ShaderAsset>
 {
 public:
   /// The compiler's worker fills it, and is done with it once `compiled` is set.
@@ -35,17 +35,13 @@ public:
   /// Null before the first build. It has all the shaders that it needs.
   const std::shared_ptr<Data>& GetData() const { return m_current; }
 
-  void MarkAssetsUsed() override;
-
 private:
   class ShaderCompileWorkItem;
 
-  void RequestAssets() override;
   void Prepare() override;
   TaskResult FetchAssetData() override;
   TaskResult Build() override;
 
-  ShaderAsset* const m_asset;
   std::shared_ptr<Data> m_current;
   std::shared_ptr<Data> m_pending;
   bool m_compile_queued = false;

@@ -4,7 +4,6 @@
 #include <span>
 #include <utility>
 
-#include "VideoCommon/Assets/CustomAssetCache.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Resources/TexturePool.h"
 
@@ -53,36 +52,7 @@ const char* FindFault(const TextureConfig& config)
   return nullptr;
 }
 
-void Upload(const CustomTextureData& data, AbstractTexture& texture)
-{
-  for (u32 layer = 0; layer < texture.GetLayers(); ++layer)
-  {
-    for (u32 index = 0; index < texture.GetLevels(); ++index)
-    {
-      const CustomTextureData::Level& level = data.slices[layer].levels[index];
-      texture.Load(index, level.width, level.height, level.row_length, level.data.data(),
-                   level.data.size(), layer);
-    }
-  }
-}
 }  // namespace
-
-TextureResource::TextureResource(ResourceContext context)
-    : Resource(std::move(context)),
-      m_asset(m_context.asset_cache->CreateAsset<TextureAsset>(m_context.asset_id,
-                                                               m_context.library, this))
-{
-}
-
-void TextureResource::MarkAssetsUsed()
-{
-  m_context.asset_cache->MarkAssetUsed(m_asset);
-}
-
-void TextureResource::RequestAssets()
-{
-  m_context.asset_cache->RequestAssetLoad(m_asset);
-}
 
 bool TextureResource::ReleaseData()
 {
@@ -115,7 +85,7 @@ Resource::TaskResult TextureResource::Build()
   m_pending->texture = m_context.texture_pool->AllocateTexture(m_pending->config);
   if (!m_pending->texture)
     return TaskResult::Error;
-  Upload(m_pending->data->texture_data, *m_pending->texture);
+  m_pending->data->texture_data.UploadTo(*m_pending->texture);
 
   ReleaseData();
   m_current = std::move(m_pending);

@@ -4,12 +4,12 @@
 
 #include "VideoCommon/Assets/TextureAsset.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
-#include "VideoCommon/Resources/Resource.h"
+#include "VideoCommon/Resources/AssetResource.h"
 
 namespace VideoCommon
 {
 /// A texture asset on the GPU, for materials to sample.
-class TextureResource final : public Resource
+class TextureResource final : public AssetResource<TextureAsset>
 {
 public:
   struct Data
@@ -19,21 +19,17 @@ public:
     TextureConfig config;
   };
 
-  explicit TextureResource(ResourceContext context);
+  using AssetResource::AssetResource;
 
   /// Null before the first build, and after an eviction.
   const std::shared_ptr<Data>& GetData() const { return m_current; }
 
-  void MarkAssetsUsed() override;
-
 private:
-  void RequestAssets() override;
   bool ReleaseData() override;
   void Prepare() override;
   TaskResult FetchAssetData() override;
   TaskResult Build() override;
 
-  TextureAsset* const m_asset;
   std::shared_ptr<Data> m_current;
   std::shared_ptr<Data> m_pending;
 };

@@ -1,8 +1,6 @@
 #include "VideoCommon/ShaderGen/GeometryShaderUid.h"
 
-#include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Registers/XFMemory.h"
-#include "VideoCommon/VideoSettings.h"
 
 namespace
 {
@@ -17,9 +15,12 @@ GeometryShaderUid MakeUid(u32 texgen_count, PrimitiveKind primitive)
 
 bool geometry_shader_uid_data::IsPassthrough() const
 {
-  return primitive_type >= PrimitiveKind::Triangles &&
-         g_active_video_settings.stereo_mode == StereoMode::Off &&
-         !g_active_video_settings.wireframe;
+  return IsPassthroughFor(HostShaderFlags::FromActiveConfig());
+}
+
+bool geometry_shader_uid_data::IsPassthroughFor(HostShaderFlags host) const
+{
+  return HasFaces(primitive_type) && !host.stereo && !host.wireframe;
 }
 
 GeometryShaderUid GetGeometryShaderUid(PrimitiveKind primitive)
@@ -30,8 +31,7 @@ GeometryShaderUid GetGeometryShaderUid(PrimitiveKind primitive)
 void ForEachGeometryShaderUid(const std::function<void(const GeometryShaderUid&)>& callback)
 {
   using enum PrimitiveKind;
-  const PrimitiveKind faces = g_backend_info.supports_primitive_restart ? TriangleStrip : Triangles;
-  for (const PrimitiveKind primitive : {faces, Lines, Points})
+  for (const PrimitiveKind primitive : {GetHostKindOfFaces(), Lines, Points})
   {
     for (u32 texgens = 0; texgens <= MAX_TEXGENS; ++texgens)
       callback(MakeUid(texgens, primitive));

@@ -4,12 +4,15 @@
 
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/RenderState.h"
+#include "VideoCommon/ShaderGen/HostShaderFlags.h"
 #include "VideoCommon/ShaderGen/ShaderUid.h"
 
 struct geometry_shader_uid_data
 {
   /// Whether, with the active settings, the shader would have nothing to do.
   bool IsPassthrough() const;
+  /// The same with these flags, for any thread.
+  bool IsPassthroughFor(HostShaderFlags host) const;
 
   u32 texgen_count : 4;
   PrimitiveKind primitive_type : 2;

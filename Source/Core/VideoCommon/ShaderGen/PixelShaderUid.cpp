@@ -28,8 +28,7 @@ void FillStage(Record::Stage& stage, u32 index)
   // The next stage may add to this coordinate, so it counts even without a texture.
   stage.texcoord = order.texcoord;
 
-  if (color.Reads(TevColorArg::RasColor) || color.Reads(TevColorArg::RasAlpha) ||
-      alpha.Reads(TevAlphaArg::RasAlpha))
+  if (stage.ReadsRasterizedColor())
   {
     stage.ras_channel = order.ras_channel;
     stage.ras_swizzle = PackSwapTable(alpha.ras_swap);
@@ -40,7 +39,7 @@ void FillStage(Record::Stage& stage, u32 index)
     stage.texmap = order.texmap;
     stage.tex_swizzle = PackSwapTable(alpha.tex_swap);
   }
-  if (color.Reads(TevColorArg::Konst) || alpha.Reads(TevAlphaArg::Konst))
+  if (stage.ReadsKonst())
   {
     stage.konst_color_sel = bpmem.KonstColorSelect(index);
     stage.konst_alpha_sel = bpmem.KonstAlphaSelect(index);
@@ -128,6 +127,17 @@ void FillOutput(Record& uid)
   uid.bounding_box = ShaderUpdatesBoundingBox();
 }
 }  // namespace
+
+bool pixel_shader_uid_data::Stage::ReadsRasterizedColor() const
+{
+  return Color().Reads(TevColorArg::RasColor) || Color().Reads(TevColorArg::RasAlpha) ||
+         Alpha().Reads(TevAlphaArg::RasAlpha);
+}
+
+bool pixel_shader_uid_data::Stage::ReadsKonst() const
+{
+  return Color().Reads(TevColorArg::Konst) || Alpha().Reads(TevAlphaArg::Konst);
+}
 
 DepthTestMode GetDepthTestMode()
 {

@@ -32,6 +32,8 @@ struct pixel_shader_uid_data
     /// Without its swap tables, which the swizzles replace.
     TevAlphaCombiner Alpha() const { return {u32(alpha_combiner) << 4}; }
     TevStageIndirect Indirect() const { return {indirect_op}; }
+    bool ReadsRasterizedColor() const;
+    bool ReadsKonst() const;
 
     u32 color_combiner : 24;
     u32 unused_0 : 8;
@@ -48,7 +50,7 @@ struct pixel_shader_uid_data
     u32 indirect_op : 21;
     u32 unused_4 : 1;
 
-    u32 ras_swizzle : 8;
+    u32 ras_swizzle : 8;  // two bits for each of r, g, b and a: the one that takes its place
     u32 unused_5 : 2;
     u32 tex_swizzle : 8;
     u32 konst_color_sel : 5;

@@ -1,10 +1,10 @@
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <string_view>
 #include <utility>
 
+#include "Common/FolderWalk.h"
 #include "Common/RegularFile.h"
 #include "Common/Text.h"
 
@@ -23,7 +23,7 @@ bool LiesBelow(const fs::path& real_file, const std::string& folder)
 {
   std::error_code error;
   const fs::path real_folder = fs::canonical(Common::ReplaceBackslashes(folder), error);
-  return !error && std::ranges::mismatch(real_folder, real_file).in1 == real_folder.end();
+  return !error && Common::IsSameOrInside(real_file, real_folder);
 }
 }  // namespace
 

@@ -11,6 +11,12 @@ namespace TexelEncodings
 {
 constexpr u32 OPAQUE_ALPHA = 0xFF000000;
 
+/// From 0xAARRGGBB, or back to it.
+constexpr u32 SwapRedAndBlue(u32 color)
+{
+  return (color & 0xFF00FF00) | (color >> 16 & 0xFF) | (color & 0xFF) << 16;
+}
+
 template <typename T>
 constexpr T FromI8(T intensity)
 {

@@ -15,11 +15,8 @@ void DrawConversion(TCacheEntry& result, const AbstractPipeline* pipeline, u32 s
                     const TCacheEntry& source)
 {
   g_gfx->SetAndDiscardFramebuffer(result.framebuffer.get());
-  g_gfx->SetViewportAndScissor(result.texture->GetRect());
-  g_gfx->SetPipeline(pipeline);
-  g_gfx->SetTexture(source_unit, source.texture.get());
-  g_gfx->SetSamplerState(source_unit, RenderState::GetPointSamplerState());
-  g_gfx->Draw(0, 3);
+  g_gfx->DrawTexturePass(result.texture->GetRect(), pipeline, source.texture.get(),
+                         RenderState::GetPointSamplerState(), source_unit);
   g_gfx->EndUtilityDrawing();
   result.texture->FinishRendering();
 }

@@ -72,12 +72,9 @@ void DrawCopy(AbstractFramebuffer& target, const Rectangle& rect, const Abstract
   source.FinishRendering();
   g_vertex_manager->UploadUtilityUniforms(&uniforms, sizeof(uniforms));
   g_gfx->SetAndDiscardFramebuffer(&target);
-  g_gfx->SetViewportAndScissor(rect);
-  g_gfx->SetPipeline(pipeline);
-  g_gfx->SetTexture(0, &source);
-  g_gfx->SetSamplerState(0, linear_filter ? RenderState::GetLinearSamplerState()
-                                          : RenderState::GetPointSamplerState());
-  g_gfx->Draw(0, 3);
+  g_gfx->DrawTexturePass(
+      rect, pipeline, &source,
+      linear_filter ? RenderState::GetLinearSamplerState() : RenderState::GetPointSamplerState());
 }
 }  // namespace
 

@@ -16,17 +16,12 @@ namespace
 {
 using EncodedLevel = TextureInfo::MipLevel;
 
-bool IsSplitBetweenBanks(const TextureInfo& info)
-{
-  return info.IsFromTmem() && info.GetFormat() == TextureFormat::RGBA8;
-}
-
 bool ShouldDecodeOnGPU(const TextureInfo& info)
 {
   // The detection needs the texels on the CPU.
   const VideoSettings& settings = g_active_video_settings;
   return g_backend_info.supports_gpu_texture_decoding && settings.enable_gpu_texture_decoding &&
-         !settings.arbitrary_mipmap_detection && !IsSplitBetweenBanks(info);
+         !settings.arbitrary_mipmap_detection && !info.IsSplitBetweenBanks();
 }
 
 /// The base level, and those after it that lie inside their memory.
@@ -68,7 +63,7 @@ std::size_t GetDecodeBufferSize(std::span<const EncodedLevel> levels)
 MipLevel DecodeOnCPU(AbstractTexture& texture, const TextureInfo& info, const EncodedLevel& level,
                      u8* out)
 {
-  if (level.level == 0 && IsSplitBetweenBanks(info))
+  if (level.level == 0 && info.IsSplitBetweenBanks())
   {
     TexDecoder_DecodeImageRGBA8FromTmem(out, level.data, info.GetTmemOddData(),
                                         level.expanded_width, level.expanded_height);

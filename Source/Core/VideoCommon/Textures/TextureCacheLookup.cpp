@@ -128,8 +128,7 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
   lookup.base_hash = lookup.full_hash = Common::SampledHash64(info.GetData(), size, hash_samples);
   if (info.IsPaletted())
     lookup.full_hash ^= Common::SampledHash64(info.GetPalette(), palette_size, hash_samples);
-  // Its green and blue lie in the other bank.
-  if (info.IsFromTmem() && info.GetFormat() == TextureFormat::RGBA8)
+  if (info.IsSplitBetweenBanks())
     lookup.full_hash ^= Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
 
   const bool has_read_all =

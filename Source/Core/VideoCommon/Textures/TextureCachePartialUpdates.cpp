@@ -35,7 +35,7 @@ std::optional<Placement> PlaceCopy(const TCacheEntry& target, const TCacheEntry&
   const Rectangle to =
       Rectangle{left, top, left + int(copy.native_width), top + int(copy.native_height)}.ClampedTo(
           {0, 0, int(target.native_width), int(target.native_height)});
-  if (to.GetWidth() == 0 || to.GetHeight() == 0)
+  if (to.IsEmpty())
     return {};
   return Placement{{0, to.top - top, to.GetWidth(), to.bottom - top}, to};
 }

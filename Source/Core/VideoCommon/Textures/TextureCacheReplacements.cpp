@@ -59,12 +59,7 @@ TextureCacheBase::Entry TextureCacheBase::UploadReplacement(const HiresTextureHa
   const Entry entry = AllocateEntry(config);
   if (!entry)
     return nullptr;
-  for (u32 index = 0; index < config.levels; ++index)
-  {
-    const CustomTextureData::Level& level = levels[index];
-    entry->texture->Load(index, level.width, level.height, level.row_length, level.data.data(),
-                         level.data.size());
-  }
+  data.UploadTo(*entry->texture);
   entry->arbitrary_mipmaps = handle.has_arbitrary_mipmaps;
   entry->custom_texture = true;
   return entry;

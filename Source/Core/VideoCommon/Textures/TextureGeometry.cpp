@@ -14,11 +14,10 @@ struct Geometry
   u8 height = 0;
   u8 nibbles = 0;
 };
-using GeometryTable = std::array<Geometry, 16>;
 
 constexpr Geometry INVALID_GEOMETRY{8, 4, 1};
 
-constexpr GeometryTable TEXTURE_GEOMETRY{{
+constexpr std::array<Geometry, 16> TEXTURE_GEOMETRY{{
     {8, 8, 1},  // I4
     {8, 4, 2},  // I8
     {8, 4, 2},  // IA4
@@ -37,33 +36,9 @@ constexpr GeometryTable TEXTURE_GEOMETRY{{
     {16, 1, 4},  // XFB
 }};
 
-constexpr GeometryTable COPY_GEOMETRY{{
-    {8, 8, 1},  // R4
-    {8, 4, 2},  // R8_0x1
-    {8, 4, 2},  // RA4
-    {4, 4, 4},  // RA8
-    {4, 4, 4},  // RGB565
-    {4, 4, 4},  // RGB5A3
-    {4, 4, 8},  // RGBA8
-    {8, 4, 2},  // A8
-    {8, 4, 2},  // R8
-    {8, 4, 2},  // G8
-    {8, 4, 2},  // B8
-    {4, 4, 4},  // RG8
-    {4, 4, 4},  // GB8
-    {},
-    {},
-    {16, 1, 4},  // XFB
-}};
-
-bool IsIn(const GeometryTable& table, u32 format)
-{
-  return format < table.size() && table[format].width != 0;
-}
-
 Geometry GetGeometry(TextureFormat format, const char* caller)
 {
-  if (IsIn(TEXTURE_GEOMETRY, u32(format)))
+  if (u32(format) < TEXTURE_GEOMETRY.size() && TEXTURE_GEOMETRY[u32(format)].width != 0)
     return TEXTURE_GEOMETRY[u32(format)];
   Common::ShowWarning(LogType::Video, "Invalid Texture Format {}! ({})", format, caller);
   return INVALID_GEOMETRY;
@@ -71,8 +46,8 @@ Geometry GetGeometry(TextureFormat format, const char* caller)
 
 Geometry GetGeometry(EFBCopyFormat format, const char* caller)
 {
-  if (IsIn(COPY_GEOMETRY, u32(format)))
-    return COPY_GEOMETRY[u32(format)];
+  if (const std::optional<TextureFormat> texture_format = GetTextureFormatOfCopy(format))
+    return TEXTURE_GEOMETRY[u32(*texture_format)];
   Common::ShowWarning(LogType::Video, "Invalid EFB Copy Format {}! ({})", format, caller);
   return INVALID_GEOMETRY;
 }
@@ -91,6 +66,14 @@ u32 GetBlockHeightInTexels(TextureFormat format)
 u32 GetTexelSizeInNibbles(TextureFormat format)
 {
   return GetGeometry(format, __func__).nibbles;
+}
+
+std::optional<TextureFormat> GetTextureFormatOfCopy(EFBCopyFormat format)
+{
+  using enum TextureFormat;
+  constexpr std::array<std::optional<TextureFormat>, 16> FORMATS = {
+      I4, I8, IA4, IA8, RGB565, RGB5A3, RGBA8, I8, I8, I8, I8, IA8, IA8, {}, {}, XFB};
+  return u32(format) < FORMATS.size() ? FORMATS[u32(format)] : std::nullopt;
 }
 
 u32 GetEFBCopyBlockWidthInTexels(EFBCopyFormat format)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Common/Types.h"
 
 enum class EFBCopyFormat : u32;
@@ -10,6 +12,9 @@ enum class TextureFormat : u32;
 u32 GetBlockWidthInTexels(TextureFormat format);
 u32 GetBlockHeightInTexels(TextureFormat format);
 u32 GetTexelSizeInNibbles(TextureFormat format);
+
+/// The one that has its blocks. Nothing, and no alert, for an invalid format.
+std::optional<TextureFormat> GetTextureFormatOfCopy(EFBCopyFormat format);
 u32 GetEFBCopyBlockWidthInTexels(EFBCopyFormat format);
 u32 GetEFBCopyBlockHeightInTexels(EFBCopyFormat format);
 

@@ -106,8 +106,8 @@ TextureInfo TextureInfo::FromStage(u32 stage)
 
 bool TextureInfo::CheckAddresses() const
 {
-  const bool is_split = m_from_tmem && m_format == TextureFormat::RGBA8;
-  if (m_data.size() < m_texture_size || (is_split && m_tmem_odd.size() < m_texture_size / 2))
+  if (m_data.size() < m_texture_size ||
+      (IsSplitBetweenBanks() && m_tmem_odd.size() < m_texture_size / 2))
   {
     LogError(LogType::Video, "Trying to use an invalid texture address {:#010x}", m_address);
     return false;

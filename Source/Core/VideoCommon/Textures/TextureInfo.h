@@ -6,9 +6,7 @@
 #include <string>
 
 #include "Common/Types.h"
-
-enum class TextureFormat : u32;
-enum class TLUTFormat : u32;
+#include "VideoCommon/Registers/TextureFormats.h"
 
 /// The name under which texture packs, dumps and graphics mods know a texture.
 struct TextureNameParts
@@ -65,6 +63,8 @@ public:
   /// The base level and the palette lie inside their memory.
   bool IsValid() const { return m_valid; }
   bool IsFromTmem() const { return m_from_tmem; }
+  /// Its alpha and red lie in the even bank of texture memory, its green and blue in the odd one.
+  bool IsSplitBetweenBanks() const { return m_from_tmem && m_format == TextureFormat::RGBA8; }
   u32 GetStage() const { return m_stage; }
   u32 GetAddress() const { return m_address; }
   const u8* GetData() const { return m_data.data(); }

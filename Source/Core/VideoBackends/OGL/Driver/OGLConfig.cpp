@@ -293,17 +293,17 @@ bool CheckWindowHasOneSample()
 
 void AnnounceDriver(const OGLConfig& gl)
 {
-  constexpr u32 YELLOW = 0xFFFFFF30;
   const std::string driver =
       fmt::format("Video Info: {}, {}, {}", gl.gl_vendor, gl.gl_renderer, gl.gl_version);
-  OnScreenMessages::AddMessage(driver, 5000, YELLOW);
+  OnScreenMessages::AddMessage(driver, 5000, OnScreenMessages::YELLOW);
   if (!gl.bSupportsBufferStorage && !gl.bSupportsPinnedMemory)
   {
     OnScreenMessages::AddMessage(
         fmt::format("Your OpenGL driver does not support {}_buffer_storage.",
                     gl.bIsES ? "EXT" : "ARB"),
-        60000, YELLOW);
-    OnScreenMessages::AddMessage("This device's performance may be poor.", 60000, YELLOW);
+        60000, OnScreenMessages::YELLOW);
+    OnScreenMessages::AddMessage("This device's performance may be poor.", 60000,
+                                 OnScreenMessages::YELLOW);
   }
   LogInfo(LogType::Video, "{}", driver);
 }

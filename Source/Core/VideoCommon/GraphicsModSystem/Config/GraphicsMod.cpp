@@ -7,7 +7,6 @@
 #include "Common/SaturatingCast.h"
 #include "Common/Text.h"
 #include "Common/UserPaths.h"
-#include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
 
 namespace
 {
@@ -19,7 +18,7 @@ template <typename Record>
 bool ReadList(const picojson::object& root, const std::string& key, std::string_view noun,
               std::vector<Record>* records)
 {
-  const picojson::array* const elements = FindJsonMember<picojson::array>(root, key);
+  const picojson::array* const elements = Common::FindJsonMember<picojson::array>(root, key);
   if (!elements)
     return true;
   for (const picojson::value& element : *elements)
@@ -88,7 +87,7 @@ std::optional<GraphicsMod> GraphicsMod::LoadFromGroupEntry(const picojson::objec
 
 bool GraphicsMod::ReadDefinition(const picojson::object& root)
 {
-  if (const picojson::object* const meta = FindJsonMember<picojson::object>(root, "meta"))
+  if (const picojson::object* const meta = Common::FindJsonMember<picojson::object>(root, "meta"))
   {
     title = Common::ReadJsonString(*meta, "title").value_or("").substr(0, MAX_TITLE_SIZE);
     author = Common::ReadJsonString(*meta, "author").value_or("");
@@ -104,15 +103,15 @@ void GraphicsMod::ReadGroupEntrySettings(const picojson::object& entry)
   // Settings that were made for another version of the mod are not applied.
   const auto fits = [&](const std::string& key, std::size_t count)
   {
-    const picojson::array* const elements = FindJsonMember<picojson::array>(entry, key);
+    const picojson::array* const elements = Common::FindJsonMember<picojson::array>(entry, key);
     return !elements || elements->size() == count;
   };
   if (!fits("groups", groups.size()) || !fits("features", features.size()))
     return;
 
-  if (const bool* const value = FindJsonMember<bool>(entry, "enabled"))
+  if (const bool* const value = Common::FindJsonMember<bool>(entry, "enabled"))
     enabled = *value;
-  if (const double* const value = FindJsonMember<double>(entry, "weight"))
+  if (const double* const value = Common::FindJsonMember<double>(entry, "weight"))
     weight = ToWeight(*value);
 }
 

@@ -1,7 +1,8 @@
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsModAsset.h"
 
+#include "Common/Json.h"
 #include "Common/Log.h"
-#include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
+#include "VideoCommon/Assets/JsonFields.h"
 
 namespace
 {
@@ -16,12 +17,12 @@ bool GraphicsModAsset::ReadDefinition(const picojson::object& object)
 {
   if (!object.contains("name"))
     return Refuse("has no name");
-  if (!ReadOptionalString(object, "name", &asset_id))
+  if (!VideoCommon::ReadOptionalString(object, "name", &asset_id))
     return Refuse("has a name that is not a string");
 
   if (!object.contains("data"))
     return Refuse(fmt::format("'{}' has no data", asset_id));
-  const picojson::object* const files = FindJsonMember<picojson::object>(object, "data");
+  const picojson::object* const files = Common::FindJsonMember<picojson::object>(object, "data");
   if (!files)
     return Refuse(fmt::format("'{}' has data that is not an object", asset_id));
 

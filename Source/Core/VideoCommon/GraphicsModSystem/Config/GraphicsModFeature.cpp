@@ -1,13 +1,13 @@
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsModFeature.h"
 
 #include "Common/Log.h"
-#include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
+#include "VideoCommon/Assets/JsonFields.h"
 
 bool GraphicsModFeature::ReadDefinition(const picojson::object& object)
 {
   for (const auto& [key, text] : {std::pair{"group", &group}, std::pair{"action", &action}})
   {
-    if (!ReadOptionalString(object, key, text))
+    if (!VideoCommon::ReadOptionalString(object, key, text))
     {
       LogError(LogType::Video,
                "Failed to load mod configuration file, specified feature's {} is not a string",

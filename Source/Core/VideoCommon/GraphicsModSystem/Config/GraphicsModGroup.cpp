@@ -8,7 +8,6 @@
 #include "Common/Log.h"
 #include "Common/Text.h"
 #include "Common/UserPaths.h"
-#include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
 #include "VideoCommon/Textures/HiresTextures.h"
 
 GraphicsModGroup::GraphicsModGroup(std::string game_id) : m_game_id(std::move(game_id)) {}
@@ -57,7 +56,8 @@ bool GraphicsModGroup::AddModsFromGroupFile(std::set<std::string>* known_paths)
     return false;
   }
 
-  const auto* const entries = FindJsonMember<picojson::array>(root.get<picojson::object>(), "mods");
+  const auto* const entries =
+      Common::FindJsonMember<picojson::array>(root.get<picojson::object>(), "mods");
   if (!entries)
     return true;
   for (const picojson::value& element : *entries)

@@ -1,11 +1,12 @@
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsTargetGroup.h"
 
+#include "Common/Json.h"
 #include "Common/Log.h"
-#include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
+#include "VideoCommon/Assets/JsonFields.h"
 
 bool GraphicsTargetGroup::ReadDefinition(const picojson::object& object)
 {
-  if (!ReadOptionalString(object, "name", &name))
+  if (!VideoCommon::ReadOptionalString(object, "name", &name))
   {
     LogError(LogType::Video,
              "Failed to load mod configuration file, specified group's name is not a string");
@@ -14,7 +15,8 @@ bool GraphicsTargetGroup::ReadDefinition(const picojson::object& object)
   if (!object.contains("targets"))
     return true;
 
-  const picojson::array* const elements = FindJsonMember<picojson::array>(object, "targets");
+  const picojson::array* const elements =
+      Common::FindJsonMember<picojson::array>(object, "targets");
   if (!elements)
   {
     LogError(LogType::Video,

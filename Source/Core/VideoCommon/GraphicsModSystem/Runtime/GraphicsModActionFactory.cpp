@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "VideoCommon/GraphicsModSystem/Config/JsonMembers.h"
+#include "Common/Json.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/CustomPipelineAction.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/MoveAction.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/PrintAction.h"
@@ -18,7 +18,7 @@ Common::Vec3 ReadCoordinates(const picojson::value& data)
     return {};
   const auto read = [&](const std::string& key)
   {
-    const double* const number = FindJsonMember<double>(data.get<picojson::object>(), key);
+    const double* const number = Common::FindJsonMember<double>(data.get<picojson::object>(), key);
     return number ? float(*number) : 0.0f;
   };
   return {read("X"), read("Y"), read("Z")};

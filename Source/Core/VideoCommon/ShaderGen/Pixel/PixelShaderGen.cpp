@@ -5,6 +5,7 @@
 #include "VideoCommon/Registers/XFMemory.h"
 #include "VideoCommon/ShaderGen/Pixel/PixelShaderParts.h"
 #include "VideoCommon/ShaderGen/Pixel/TevStageWriter.h"
+#include "VideoCommon/ShaderGen/Shared/CustomShaderHooks.h"
 #include "VideoCommon/ShaderGen/Shared/LanguageHelpers.h"
 #include "VideoCommon/ShaderGen/Shared/Lighting.h"
 #include "VideoCommon/ShaderGen/Shared/UniformBlocks.h"
@@ -104,29 +105,6 @@ void WriteEmulatedFragmentBody(ShaderCode& out, HostShaderFlags host, const Uid&
   }
   WriteTevStages(out, uid);
   out.Append("\tfrag_output.last_texture = rawtextemp;\n\tfrag_output.main = prev;\n");
-}
-
-void WriteProcessFunctions(ShaderCode& out, HostShaderFlags host, const Uid& uid,
-                           std::string_view custom_code)
-{
-  out.Append(R"(
-void pelorin_process_emulated_fragment(in PelorinFragmentInput frag_input, out PelorinFragmentOutput frag_output)
-{
-)");
-  WriteEmulatedFragmentBody(out, host, uid);
-  out.Append("}\n\n");
-
-  if (!custom_code.empty())
-  {
-    out.Write("{}\n", custom_code);
-    return;
-  }
-  out.Append(
-      R"(void process_fragment(in PelorinFragmentInput frag_input, out PelorinFragmentOutput frag_output)
-{
-  pelorin_process_emulated_fragment(frag_input, frag_output);
-}
-)");
 }
 
 void WriteFragmentInput(ShaderCode& out, HostShaderFlags host, const Uid& uid)
@@ -314,7 +292,7 @@ ShaderCode GeneratePixelShaderCode(APIType api, HostShaderFlags host, const Uid&
   out.Write("// {} TEV stages, {} texgens, {} IND stages\n", uid.last_tev_stage + 1,
             u32(uid.texgen_count), u32(uid.indirect_stage_count));
   WriteDeclarations(out, host, uid, custom);
-  WriteProcessFunctions(out, host, uid, custom.code);
+  FRAGMENT_HOOK.Write(out, custom.code, [&] { WriteEmulatedFragmentBody(out, host, uid); });
   WriteMain(out, api, host, uid, !custom.code.empty());
   return out;
 }

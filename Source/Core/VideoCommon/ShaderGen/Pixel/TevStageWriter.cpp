@@ -207,11 +207,7 @@ void WriteTextureCoordinate(ShaderCode& out, const Uid& uid, u32 n)
 /// The rasterised colour, the texel and the constant, as far as the stage reads them.
 void WriteSources(ShaderCode& out, const Uid& uid, const Uid::Stage& stage)
 {
-  const TevColorCombiner color = stage.Color();
-  const TevAlphaCombiner alpha = stage.Alpha();
-
-  if (color.Reads(TevColorArg::RasColor) || color.Reads(TevColorArg::RasAlpha) ||
-      alpha.Reads(TevAlphaArg::RasAlpha))
+  if (stage.ReadsRasterizedColor())
   {
     out.Write("\trastemp = {}.{};\n", RASTERIZED_COLORS[stage.ras_channel],
               Swizzle(stage.ras_swizzle));
@@ -231,7 +227,7 @@ void WriteSources(ShaderCode& out, const Uid& uid, const Uid::Stage& stage)
     out.Write("\ttextemp = rawtextemp.{};\n", Swizzle(stage.tex_swizzle));
   }
 
-  if (color.Reads(TevColorArg::Konst) || alpha.Reads(TevAlphaArg::Konst))
+  if (stage.ReadsKonst())
   {
     out.Write("\tkonsttemp = int4({}, {});\n", KonstColor(stage.konst_color_sel),
               KonstScalar(stage.konst_alpha_sel));

@@ -2,6 +2,7 @@
 
 #include "VideoCommon/Registers/PixelRegisters.h"
 #include "VideoCommon/Registers/TevRegisters.h"
+#include "VideoCommon/Registers/TextureRegisters.h"
 #include "VideoCommon/ShaderGen/Pixel/TevStageWriter.h"
 #include "VideoCommon/ShaderGen/Pixel/TextureSampling.h"
 #include "VideoCommon/ShaderGen/Shared/LanguageHelpers.h"
@@ -11,7 +12,6 @@ namespace UberShader
 {
 namespace
 {
-constexpr u32 NUM_SAMPLERS = 8;
 
 constexpr std::string_view STATE = R"(
 struct State {
@@ -98,7 +98,7 @@ void WriteSampleTextureWrapper(ShaderCode& out, HostShaderFlags host)
     return;
   }
   out.Append("  switch (texmap) {\n  default:\n");
-  for (u32 i = 0; i < NUM_SAMPLERS; ++i)
+  for (u32 i = 0; i < NUM_TEXTURE_UNITS; ++i)
     out.Write("  case {0}u: return sampleTexture({0}u, samp[{0}u], uv, layer);\n", i);
   out.Append("  }\n}\n");
 }

@@ -45,8 +45,10 @@ void WriteStartValues(ShaderCode& out, const lighting_channels_uid_data& uid, Ch
             uid.IsLit(index) ? choose(uid.AmbientSource(index), sources.ambient) : sources.white);
 }
 
-/// Leaves the direction to the light in `ldir`, and its strength in `attn`.
-void WriteAttenuation(ShaderCode& out, u32 light, AttenuationFunc attenuation, DiffuseFunc diffuse)
+/// Leaves the direction to the light in `ldir`, and its strength in `attn`. The light's number, and
+/// whether it has a diffuse function, are expressions of the shader.
+void WriteAttenuation(ShaderCode& out, AttenuationFunc attenuation, std::string_view light,
+                      std::string_view is_diffuse)
 {
   switch (attenuation)
   {
@@ -65,11 +67,11 @@ void WriteAttenuation(ShaderCode& out, u32 light, AttenuationFunc attenuation, D
   ldir = normalize(clights[{0}].pos.xyz - pos.xyz);
   attn = (dot(_normal, ldir) >= 0.0) ? max(0.0, dot(_normal, clights[{0}].dir.xyz)) : 0.0;
   cosAttn = clights[{0}].cosatt.xyz;
-  distAttn = {1}(clights[{0}].distatt.xyz);
+  distAttn = {1} ? normalize(clights[{0}].distatt.xyz) : clights[{0}].distatt.xyz;
   attn = max(0.0f, dot(cosAttn, float3(1.0, attn, attn*attn))) /
          dot(distAttn, float3(1.0, attn, attn*attn));
 )",
-                light, diffuse == DiffuseFunc::None ? "" : "normalize");
+                light, is_diffuse);
       break;
     case AttenuationFunc::Spot:
       out.Write(R"(
@@ -86,14 +88,17 @@ void WriteAttenuation(ShaderCode& out, u32 light, AttenuationFunc attenuation, D
   }
 }
 
+/// By `DiffuseFunc`.
+constexpr std::string_view STRENGTH[] = {"attn", "attn * dot(ldir, _normal)",
+                                         "attn * max(0.0, dot(ldir, _normal))"};
+
 /// Adds one light to `lacc`.
 void GenerateLightShader(ShaderCode& out, const lighting_channels_uid_data& uid, u32 light,
                          ChannelPart part)
 {
-  constexpr std::string_view STRENGTH[] = {"attn", "attn * dot(ldir, _normal)",
-                                           "attn * max(0.0, dot(ldir, _normal))"};
   const DiffuseFunc diffuse = uid.Diffuse(part.Index());
-  WriteAttenuation(out, light, uid.Attenuation(part.Index()), diffuse);
+  WriteAttenuation(out, uid.Attenuation(part.Index()), std::to_string(light),
+                   diffuse == DiffuseFunc::None ? "false" : "true");
   if (diffuse > DiffuseFunc::Clamp)
   {
     AlertInvalidUid("false", "GenerateLightShader");
@@ -205,67 +210,28 @@ void WriteCustomLightingData(ShaderCode& out, const lighting_channels_uid_data& 
 
 void WriteUberCalculateLighting(ShaderCode& out)
 {
-  out.Write(R"(
-int4 CalculateLighting(uint index, uint attnfunc, uint diffusefunc, float3 pos, float3 normal) {{
+  out.Append(R"(
+int4 CalculateLighting(uint index, uint attnfunc, uint diffusefunc, float3 pos, float3 _normal) {
   float3 ldir, cosAttn, distAttn;
   float dist, dist2, attn;
 
-  switch (attnfunc) {{
-  case {none:s}:
-  case {directional:s}:
-    ldir = normalize(clights[index].pos.xyz - pos.xyz);
-    attn = 1.0;
-    if (length(ldir) == 0.0)
-      ldir = normal;
-    break;
-
-  case {point:s}:
-    ldir = normalize(clights[index].pos.xyz - pos.xyz);
-    attn = (dot(normal, ldir) >= 0.0) ? max(0.0, dot(normal, clights[index].dir.xyz)) : 0.0;
-    cosAttn = clights[index].cosatt.xyz;
-    if (diffusefunc == {no_diffuse:s})
-      distAttn = clights[index].distatt.xyz;
-    else
-      distAttn = normalize(clights[index].distatt.xyz);
-    attn = max(0.0, dot(cosAttn, float3(1.0, attn, attn*attn))) /
-           dot(distAttn, float3(1.0, attn, attn*attn));
-    break;
-
-  case {spot:s}:
-    ldir = clights[index].pos.xyz - pos.xyz;
-    dist2 = dot(ldir, ldir);
-    dist = sqrt(dist2);
-    ldir = ldir / dist;
-    attn = max(0.0, dot(ldir, clights[index].dir.xyz));
-    attn = max(0.0, clights[index].cosatt.x + clights[index].cosatt.y * attn +
-                    clights[index].cosatt.z * attn * attn) /
-           dot(clights[index].distatt.xyz, float3(1.0, dist, dist2));
-    break;
-
+  switch (attnfunc) {
   default:
-    attn = 1.0;
-    ldir = normal;
-    break;
-  }}
-
-  switch (diffusefunc) {{
-  case {no_diffuse:s}:
-    return int4(round(attn * float4(clights[index].color)));
-  case {sign:s}:
-    return int4(round(attn * dot(ldir, normal) * float4(clights[index].color)));
-  case {clamp:s}:
-    return int4(round(attn * max(0.0, dot(ldir, normal)) * float4(clights[index].color)));
-  default:
-    return int4(0, 0, 0, 0);
-  }}
-}}
-
-)",
-            fmt::arg("none", AttenuationFunc::None),
-            fmt::arg("directional", AttenuationFunc::Directional),
-            fmt::arg("point", AttenuationFunc::Point), fmt::arg("spot", AttenuationFunc::Spot),
-            fmt::arg("no_diffuse", DiffuseFunc::None), fmt::arg("sign", DiffuseFunc::Sign),
-            fmt::arg("clamp", DiffuseFunc::Clamp));
+)");
+  const std::string is_diffuse = fmt::format("diffusefunc != {:s}", DiffuseFunc::None);
+  WriteAttenuation(out, AttenuationFunc::Directional, "index", is_diffuse);
+  for (const AttenuationFunc attenuation : {AttenuationFunc::Point, AttenuationFunc::Spot})
+  {
+    out.Write("  break;\n  case {:s}:", attenuation);
+    WriteAttenuation(out, attenuation, "index", is_diffuse);
+  }
+  out.Append("  }\n\n  switch (diffusefunc) {\n");
+  for (const DiffuseFunc diffuse : {DiffuseFunc::None, DiffuseFunc::Sign, DiffuseFunc::Clamp})
+  {
+    out.Write("  case {:s}:\n    return int4(round({} * float4(clights[index].color)));\n", diffuse,
+              STRENGTH[u32(diffuse)]);
+  }
+  out.Append("  default:\n    return int4(0, 0, 0, 0);\n  }\n}\n\n");
 }
 
 void WriteUberLightingLoop(ShaderCode& out, const UberLightingOperands& operands)

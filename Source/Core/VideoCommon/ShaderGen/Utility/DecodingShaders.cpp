@@ -18,6 +18,12 @@ uint Convert4To8(uint v) { return (v << 4) | v; }
 uint Convert5To8(uint v) { return (v << 3) | (v >> 2); }
 uint Convert6To8(uint v) { return (v << 2) | (v >> 4); }
 
+uint4 DecodeIA4(uint val)
+{
+  uint i = Convert4To8(val & 0xFu);
+  return uint4(i, i, i, Convert4To8(val >> 4));
+}
+
 uint4 DecodeIA8(uint val)
 {
   uint i = val & 0xFFu;
@@ -96,6 +102,8 @@ IMAGE_BINDING(rgba8, 0) uniform writeonly image2DArray output_image;
 #define GROUP_MEMORY_BARRIER_WITH_SYNC memoryBarrierShared(); barrier();
 #define GROUP_SHARED shared
 #define DEFINE_MAIN(lx, ly) layout(local_size_x = lx, local_size_y = ly) in; void main()
+// One thread for each texel, which has this colour of four bytes.
+#define EACH_TEXEL(color) DEFINE_MAIN(8, 8) { uint2 coords = gl_GlobalInvocationID.xy; StoreBytes(coords, color); }
 
 void Store(uint2 coords, float4 normalized)
 {
@@ -148,100 +156,34 @@ uint4 GetPaletteColor(uint index)
   return DecodeRGB5A3(val);
 #endif
 }
-
-float4 GetPaletteColorNormalized(uint index)
-{
-  return float4(GetPaletteColor(index)) / 255.0;
-}
 #endif
 )";
 
-constexpr std::string_view I4 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  StoreBytes(coords, uint4(Convert4To8(FetchNibble(coords))));
-}
-)";
-
-constexpr std::string_view I8 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  StoreBytes(coords, uint4(FetchByte(coords)));
-}
-)";
-
-constexpr std::string_view IA4 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  uint val = FetchByte(coords);
-  uint i = Convert4To8(val & 0xFu);
-  StoreBytes(coords, uint4(i, i, i, Convert4To8(val >> 4)));
-}
-)";
-
-constexpr std::string_view IA8 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  StoreBytes(coords, DecodeIA8(FetchHalfword(coords)));
-}
-)";
-
-constexpr std::string_view RGB565 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  StoreBytes(coords, DecodeRGB565(FetchHalfword(coords)));
-}
-)";
-
-constexpr std::string_view RGB5A3 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  StoreBytes(coords, DecodeRGB5A3(FetchHalfword(coords)));
-}
-)";
+// clang-format off
+constexpr std::string_view I4     = "EACH_TEXEL(uint4(Convert4To8(FetchNibble(coords))))";
+constexpr std::string_view I8     = "EACH_TEXEL(uint4(FetchByte(coords)))";
+constexpr std::string_view IA4    = "EACH_TEXEL(DecodeIA4(FetchByte(coords)))";
+constexpr std::string_view IA8    = "EACH_TEXEL(DecodeIA8(FetchHalfword(coords)))";
+constexpr std::string_view RGB565 = "EACH_TEXEL(DecodeRGB565(FetchHalfword(coords)))";
+constexpr std::string_view RGB5A3 = "EACH_TEXEL(DecodeRGB5A3(FetchHalfword(coords)))";
+constexpr std::string_view C4     = "EACH_TEXEL(GetPaletteColor(FetchNibble(coords)))";
+constexpr std::string_view C8     = "EACH_TEXEL(GetPaletteColor(FetchByte(coords)))";
+constexpr std::string_view C14X2  = "EACH_TEXEL(GetPaletteColor(FetchHalfword(coords) & 0x3FFFu))";
+// clang-format on
 
 constexpr std::string_view RGBA8 = R"(
-DEFINE_MAIN(8, 8)
+// A block holds the alpha and red of its 16 texels, then their green and blue.
+uint4 FetchRGBA8(uint2 coords)
 {
-  // A block holds the alpha and red of its 16 texels, then their green and blue.
-  uint2 coords = gl_GlobalInvocationID.xy;
   uint2 block = coords / 4u;
   uint2 offset = coords % 4u;
   uint element = block.y * u_src_row_stride + block.x * 32u + offset.y * 4u + offset.x;
   uint ar = FETCH(element);
   uint gb = FETCH(element + 16u);
-  StoreBytes(coords, uint4(ar >> 8, gb & 0xFFu, gb >> 8, ar & 0xFFu));
+  return uint4(ar >> 8, gb & 0xFFu, gb >> 8, ar & 0xFFu);
 }
-)";
 
-constexpr std::string_view C4 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  Store(coords, GetPaletteColorNormalized(FetchNibble(coords)));
-}
-)";
-
-constexpr std::string_view C8 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  Store(coords, GetPaletteColorNormalized(FetchByte(coords)));
-}
-)";
-
-constexpr std::string_view C14X2 = R"(
-DEFINE_MAIN(8, 8)
-{
-  uint2 coords = gl_GlobalInvocationID.xy;
-  Store(coords, GetPaletteColorNormalized(FetchHalfword(coords) & 0x3FFFu));
-}
+EACH_TEXEL(FetchRGBA8(coords))
 )";
 
 constexpr std::string_view CMPR = R"(
@@ -365,7 +307,7 @@ std::string GenerateDecodingShader(TextureFormat format, std::optional<TLUTForma
             TEXEL_BUFFER_NAMES[u32(info->texel_buffer_format)]);
   out.Append(TEXEL_DECODERS);
   out.Append(DECODING_HEADER);
-  out.Append(info->source_text);
+  out.Write("{}\n", info->source_text);
   return out.TakeBuffer();
 }
 

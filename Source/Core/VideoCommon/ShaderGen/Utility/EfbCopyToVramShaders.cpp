@@ -110,9 +110,7 @@ ShaderCode GenerateEfbCopyVertexShader(APIType api)
 {
   ShaderCode out;
   out.Append(UNIFORMS);
-  WriteUtilityVaryings(out, "out", {.texcoords = 1});
-  out.Append("#define id gl_VertexID\n#define opos gl_Position\nvoid main() {");
-  out.Append(SCREEN_TRIANGLE);
+  WriteScreenTriangleOpening(out);
   out.Append(SOURCE_RECTANGLE);
   if (api == APIType::Vulkan)
     out.Append(FLIP_POSITION);

@@ -2,6 +2,7 @@
 
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/ShaderGen/ShaderCode.h"
+#include "VideoCommon/ShaderGen/Shared/CustomShaderHooks.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaderInterface.h"
 
 namespace
@@ -22,10 +23,6 @@ void WritePostProcessingUniformBlock(ShaderCode& out, std::string_view block_nam
   out.Write("{}}};\n", custom_members);
 }
 
-void WriteCodeOr(ShaderCode& out, std::string_view code, std::string_view fallback)
-{
-  out.Write("{}\n", code.empty() ? fallback : code);
-}
 }  // namespace
 
 std::string GeneratePostProcessingVertexShader(const CustomShaderTexts& custom)
@@ -48,18 +45,11 @@ struct PelorinVertexOutput
   vec4 position;
   vec3 texture_coord_0;
 };
-
-void pelorin_process_emulated_vertex(in PelorinVertexInput vertex_input, out PelorinVertexOutput vertex_output)
-{
-  vertex_output.position = vertex_input.position;
-  vertex_output.texture_coord_0 = vertex_input.texture_coord_0;
-}
 )");
-  WriteCodeOr(out, custom.code, R"(
-void process_vertex(in PelorinVertexInput vertex_input, out PelorinVertexOutput vertex_output)
-{
-  pelorin_process_emulated_vertex(vertex_input, vertex_output);
-})");
+  constexpr std::string_view PASS_ON = R"(  vertex_output.position = vertex_input.position;
+  vertex_output.texture_coord_0 = vertex_input.texture_coord_0;
+)";
+  VERTEX_HOOK.Write(out, custom.code, [&] { out.Append(PASS_ON); });
   WriteUtilityVaryings(out, "out", {.texcoords = 1});
   out.Append(R"(
 void main()
@@ -96,17 +86,9 @@ struct PelorinFragmentOutput
 {
   vec4 main;
 };
-
-void pelorin_process_emulated_fragment(in PelorinFragmentInput frag_input, out PelorinFragmentOutput frag_output)
-{
-  frag_output.main = texture(samp0, frag_input.tex0);
-}
 )");
-  WriteCodeOr(out, custom.code, R"(
-void process_fragment(in PelorinFragmentInput frag_input, out PelorinFragmentOutput frag_output)
-{
-  pelorin_process_emulated_fragment(frag_input, frag_output);
-})");
+  constexpr std::string_view COPY = "  frag_output.main = texture(samp0, frag_input.tex0);\n";
+  FRAGMENT_HOOK.Write(out, custom.code, [&] { out.Append(COPY); });
   out.Append(R"(
 void main()
 {

@@ -85,3 +85,12 @@ void WriteUtilityTexelFetch(ShaderCode& out, u32 sampler, std::string_view coord
   if (HostHasShaders())
     out.Write("texelFetch(samp{}, ({}).xyz, ({}).w)", sampler, coords, coords);
 }
+
+void WriteScreenTriangleOpening(ShaderCode& out)
+{
+  WriteUtilityVertexHeader(out, {}, false, {.texcoords = 1}, VERTEX_ID);
+  out.Append(R"({
+  v_tex0 = float3(float((id << 1) & 2), float(id & 2), 0.0f);
+  opos = float4(v_tex0.xy * float2(2.0f, -2.0f) + float2(-1.0f, 1.0f), 0.0f, 1.0f);
+)");
+}

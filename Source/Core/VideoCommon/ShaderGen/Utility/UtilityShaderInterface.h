@@ -38,13 +38,11 @@ void WriteUtilitySamplers(ShaderCode& out, u32 first, u32 end, bool multisampled
 /// `coords` is an int4 of texel, layer and level.
 void WriteUtilityTexelFetch(ShaderCode& out, u32 sampler, std::string_view coords);
 
-/// Makes of the vertex ids 0, 1 and 2 in `id` one triangle that covers the target, with `v_tex0`
-/// running from (0, 0) at the top left to (1, 1) at the bottom right.
-constexpr std::string_view SCREEN_TRIANGLE = R"(
-  v_tex0 = float3(float((id << 1) & 2), float(id & 2), 0.0f);
-  opos = float4(v_tex0.xy * float2(2.0f, -2.0f) + float2(-1.0f, 1.0f), 0.0f, 1.0f);
-)";
+/// Declares `v_tex0` and opens `main`, which makes of the vertex ids 0, 1 and 2 one triangle that
+/// covers the target. `v_tex0` runs from (0, 0) at the top left to (1, 1) at the bottom right.
+void WriteScreenTriangleOpening(ShaderCode& out);
 /// Narrows the triangle's coordinates to the rectangle in `src_offset` and `src_size`.
 constexpr std::string_view SOURCE_RECTANGLE =
     "  v_tex0 = float3(src_offset + (src_size * v_tex0.xy), 0.0f);\n";
+constexpr std::string_view VERTEX_ID = "#define id gl_VertexID\n";
 constexpr std::string_view FLIP_POSITION = "  opos.y = -opos.y;\n";

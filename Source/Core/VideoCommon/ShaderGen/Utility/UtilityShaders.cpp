@@ -10,8 +10,6 @@ constexpr UtilityValues TEXCOORD{.texcoords = 1};
 constexpr UtilityValues COLOR{.colors = 1};
 constexpr UtilityValues TEXCOORD_AND_COLOR{.texcoords = 1, .colors = 1};
 
-constexpr std::string_view VERTEX_ID = "#define id gl_VertexID\n";
-
 /// Vulkan's y axis of clip space points down.
 bool ClipSpaceIsFlipped()
 {
@@ -126,8 +124,7 @@ std::string GenerateClearVertexShader()
 std::string GenerateScreenQuadVertexShader()
 {
   ShaderCode out;
-  WriteUtilityVertexHeader(out, {}, false, TEXCOORD, VERTEX_ID);
-  out.Write("{{{}", SCREEN_TRIANGLE);
+  WriteScreenTriangleOpening(out);
   return FinishVertexShader(out, CopiesAreFlipped());
 }
 
@@ -140,8 +137,8 @@ std::string GenerateTextureCopyVertexShader()
   float2 src_size;
 };
 )");
-  WriteUtilityVertexHeader(out, {}, false, TEXCOORD, VERTEX_ID);
-  out.Write("{{{}{}", SCREEN_TRIANGLE, SOURCE_RECTANGLE);
+  WriteScreenTriangleOpening(out);
+  out.Append(SOURCE_RECTANGLE);
   return FinishVertexShader(out, CopiesAreFlipped());
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 
 #include "Common/Rectangle.h"
@@ -9,6 +10,13 @@
 
 // The small fixed shaders with which the video core draws for itself, for the API and the
 // capabilities in `g_backend_info`.
+
+/// A size as the shaders of users and mods get it: width and height, and then their reciprocals.
+inline float4 ToResolution(int width, int height)
+{
+  const float x = float(std::max(width, 1)), y = float(std::max(height, 1));
+  return {x, y, 1 / x, 1 / y};
+}
 
 struct alignas(16) ClearUniforms
 {

@@ -271,8 +271,8 @@ ShaderCode GenerateGeometryShaderCode(APIType api, HostShaderFlags host,
   return out;
 }
 
-std::string FormatGeometryShaderUid(const geometry_shader_uid_data& uid)
+std::string FormatGeometryShaderUid(HostShaderFlags host, const geometry_shader_uid_data& uid)
 {
-  return fmt::format("passthrough: {}, {} tex gens, primitive type {}", uid.IsPassthrough(),
+  return fmt::format("passthrough: {}, {} tex gens, primitive type {}", uid.IsPassthroughFor(host),
                      u32(uid.texgen_count), u32(uid.primitive_type));
 }

@@ -12,5 +12,5 @@
 ShaderCode GenerateGeometryShaderCode(APIType api, HostShaderFlags host,
                                       const geometry_shader_uid_data& uid);
 
-/// For debug names.
-std::string FormatGeometryShaderUid(const geometry_shader_uid_data& uid);
+/// For debug names. Any thread.
+std::string FormatGeometryShaderUid(HostShaderFlags host, const geometry_shader_uid_data& uid);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "VideoCommon/Registers/XFMemory.h"
+#include "VideoCommon/ShaderGen/Shared/CustomShaderHooks.h"
 #include "VideoCommon/ShaderGen/Shared/LanguageHelpers.h"
 #include "VideoCommon/ShaderGen/Shared/Lighting.h"
 #include "VideoCommon/ShaderGen/Shared/UniformBlocks.h"
@@ -301,29 +302,6 @@ void WriteProcessEmulatedVertexBody(ShaderCode& out, HostShaderFlags host, const
     WriteGeneratedCoordinate(out, uid.texMtxInfo[i], i);
 }
 
-void WriteProcessFunctions(ShaderCode& out, HostShaderFlags host, const Uid& uid,
-                           std::string_view custom_code)
-{
-  out.Append(R"(
-void pelorin_process_emulated_vertex(in PelorinVertexInput vertex_input, out PelorinVertexOutput vertex_output)
-{
-)");
-  WriteProcessEmulatedVertexBody(out, host, uid);
-  out.Append("}\n\n");
-
-  if (!custom_code.empty())
-  {
-    out.Write("{}\n", custom_code);
-    return;
-  }
-  out.Append(
-      R"(void process_vertex(in PelorinVertexInput vertex_input, out PelorinVertexOutput vertex_output)
-{
-  pelorin_process_emulated_vertex(vertex_input, vertex_output);
-}
-)");
-}
-
 /// Writes into `coord` what the texgen starts from, if the vertex has it.
 void WriteTexGenSource(ShaderCode& out, const Uid& uid, const Uid::TexGen& texgen)
 {
@@ -474,7 +452,7 @@ ShaderCode GenerateVertexShaderCode(APIType api, HostShaderFlags host, const Uid
   WriteTransformTexcoordFunctions(out, uid);
   WriteVertexComponentDefines(out, uid);
   WriteVertexInterfaceStructs(out);
-  WriteProcessFunctions(out, host, uid, custom.code);
+  VERTEX_HOOK.Write(out, custom.code, [&] { WriteProcessEmulatedVertexBody(out, host, uid); });
 
   out.Append("\nvoid main()\n{\n");
   if (Expands(uid))

@@ -1,7 +1,9 @@
 // The cache, its loader and the resource base, with assets whose loads the test controls.
 #include <atomic>
+#include <functional>
 
-#include "Source/Core/VideoCommon/Assets/AssetRig.h"
+#include "Eventually.h"
+#include "MessageRecorder.h"
 #include "VideoCommon/Assets/CustomAssetCache.h"
 #include "VideoCommon/Resources/Resource.h"
 
@@ -93,7 +95,7 @@ protected:
   /// Runs frames that look the resource up.
   bool FramesUntil(Resource& resource, const std::function<bool()>& condition)
   {
-    return ComesTrue(
+    return Eventually(
         [&]
         {
           cache.Update();
@@ -127,7 +129,7 @@ TEST_F(AssetCache, EvictsWhatWasUsedLongestAgoAndBringsItBack)
   for (TestResource* resource : {&a, &b, &c})
     ASSERT_TRUE(Becomes(*resource, Ready));
   // An asset may be loaded once more than needed.
-  ASSERT_TRUE(ComesTrue(
+  ASSERT_TRUE(Eventually(
       [&]
       {
         cache.Update();
@@ -139,7 +141,7 @@ TEST_F(AssetCache, EvictsWhatWasUsedLongestAgoAndBringsItBack)
   // 1200 bytes are too many, and 900 are still above four fifths.
   ASSERT_TRUE(FramesUntil(d, [&] { return c.asset->size == 0 && b.asset->size == 0; }));
   EXPECT_EQ(b.GetState(), Pending);
-  EXPECT_TRUE(ComesTrue([&] { return a.asset->size == 300 && d.asset->size == 300; }));
+  EXPECT_TRUE(Eventually([&] { return a.asset->size == 300 && d.asset->size == 300; }));
   EXPECT_TRUE(Becomes(b, Ready));
   EXPECT_EQ(b.built_size, 300u);
 }
@@ -189,7 +191,7 @@ TEST_F(AssetCache, OneIdMayNameAssetsOfTwoTypes)
   EXPECT_EQ(cache.CreateAsset<TestAsset>("a", nullptr, &b), a.asset);
 
   cache.MarkAssetDirty("a");
-  EXPECT_TRUE(ComesTrue(
+  EXPECT_TRUE(Eventually(
       [&]
       {
         cache.Update();

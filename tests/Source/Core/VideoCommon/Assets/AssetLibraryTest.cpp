@@ -9,8 +9,10 @@
 
 #include "Common/RegularFile.h"
 #include "Common/Text.h"
+#include "ImageMagick.h"
+#include "MessageRecorder.h"
 #include "RandomDamage.h"
-#include "Source/Core/VideoCommon/Assets/AssetRig.h"
+#include "Source/Core/VideoCommon/Assets/PatchedFiles.h"
 #include "TemporaryFolder.h"
 #include "VideoCommon/Assets/DirectFilesystemAssetLibrary.h"
 #include "VideoCommon/Assets/MaterialAsset.h"

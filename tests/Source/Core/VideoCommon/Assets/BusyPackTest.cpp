@@ -1,9 +1,12 @@
 // The watcher, both loaders and the video thread at once.
 #include <fmt/core.h>
 
+#include <thread>
+
 #include "Core/Config/GraphicsSettings.h"
+#include "CountOf.h"
+#include "Eventually.h"
 #include "FileTree.h"
-#include "Source/Core/VideoCommon/Assets/AssetRig.h"
 #include "Source/Core/VideoCommon/Present/Frames.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Resources/CustomResourceManager.h"
@@ -78,7 +81,7 @@ TEST(BusyPack, IsRewrittenEvictedAndStoppedWhileFramesRun)
     {
       start();
       video.TakeLog();
-      ASSERT_TRUE(ComesTrue(
+      ASSERT_TRUE(Eventually(
           [&]
           {
             CountOfWidth(LARGE);
@@ -89,5 +92,5 @@ TEST(BusyPack, IsRewrittenEvictedAndStoppedWhileFramesRun)
 
   // Whatever was lost on the way, the last save is what shows.
   save_all(small);
-  EXPECT_TRUE(ComesTrue([] { return CountOfWidth(SMALL) == TEXTURES; }));
+  EXPECT_TRUE(Eventually([] { return CountOfWidth(SMALL) == TEXTURES; }));
 }

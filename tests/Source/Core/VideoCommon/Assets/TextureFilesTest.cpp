@@ -6,7 +6,9 @@
 #include <fmt/format.h>
 
 #include "FileTree.h"
-#include "Source/Core/VideoCommon/Assets/AssetRig.h"
+#include "ImageMagick.h"
+#include "MessageRecorder.h"
+#include "Source/Core/VideoCommon/Assets/PatchedFiles.h"
 #include "Source/Core/VideoCommon/Present/Frames.h"
 #include "VideoCommon/Assets/DDSFile.h"
 #include "VideoCommon/Assets/TextureAssetFile.h"

@@ -6,8 +6,11 @@
 
 #include "Common/Text.h"
 #include "Core/Config/GraphicsSettings.h"
+#include "CountOf.h"
+#include "Eventually.h"
 #include "FileTree.h"
-#include "Source/Core/VideoCommon/Assets/AssetRig.h"
+#include "ImageMagick.h"
+#include "Source/Core/VideoCommon/Assets/PatchedFiles.h"
 #include "Source/Core/VideoCommon/Present/Frames.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
@@ -37,11 +40,6 @@ struct View
   GuestTexture texture;
   Picture picture;
 };
-
-std::size_t Count(const std::string& text, const std::string& part)
-{
-  return (text.size() - Common::ReplaceAll(text, part, "").size()) / part.size();
-}
 
 class TexturePack : public testing::TestWithParam<Renderer>
 {
@@ -126,21 +124,25 @@ protected:
 
   static testing::AssertionResult ComeToShow(const std::vector<View>& views)
   {
-    int wrong = 0;
-    return testing::AssertionResult(ComesTrue([&] { return (wrong = FindWrongView(views)) < 0; }))
-           << "view " << wrong;
+    return Eventually(
+        [&]
+        {
+          const int wrong = FindWrongView(views);
+          return testing::AssertionResult(wrong < 0) << "view " << wrong;
+        });
   }
 
   /// Runs frames, in which the views must hold, until the log has it. Returns that log.
   std::string AwaitLog(const std::vector<View>& views, const std::vector<std::string>& parts)
   {
     std::string log;
-    EXPECT_TRUE(ComesTrue(
+    EXPECT_TRUE(Eventually(
         [&]
         {
           EXPECT_EQ(FindWrongView(views), -1);
           log += video.TakeLog();
-          return std::ranges::all_of(parts, [&](const auto& part) { return Count(log, part) > 0; });
+          return std::ranges::all_of(parts,
+                                     [&](const auto& part) { return CountOf(log, part) > 0; });
         }));
     return log;
   }
@@ -245,7 +247,7 @@ TEST_P(TexturePack, FollowsItsFilesWhileTheVideoRuns)
     const View other{Nth(1), Convert(Edit(other_name, operations, other_file))};
     ASSERT_TRUE(ComeToShow({views[0], other}));
   }
-  EXPECT_LE(Count(log + video.TakeLog(), "loaded: " + name), 3u);
+  EXPECT_LE(CountOf(log + video.TakeLog(), "loaded: " + name), 3u);
   g_texture_cache->InvalidateAll();
   EXPECT_EQ(FindWrongView(views), -1);
 
@@ -293,7 +295,7 @@ TEST_P(TexturePack, AHostileOneCostsLogLinesAndNothingElse)
     FindWrongView(views);
   log += video.TakeLog();
   for (const std::string& line : lines)
-    EXPECT_LE(Count(log, line), 3u) << line;
+    EXPECT_LE(CountOf(log, line), 3u) << line;
 }
 
 TEST(TexturePackFolders, AreNamedAfterTheGameOrHoldAFileThatIs)
@@ -330,7 +332,7 @@ TEST(TexturePackOnAFullGPU, IsSwitchedOnLateAndLeavesTheGameItsTexture)
 
   g_video_settings.hires_textures = true;
   OutputXFB(16, 16);
-  ASSERT_TRUE(ComesTrue([] { return OutputXFB(16, 16), Load(Nth(0))->custom_texture; }));
+  ASSERT_TRUE(Eventually([] { return OutputXFB(16, 16), Load(Nth(0))->custom_texture; }));
 
   g_texture_cache->InvalidateAll();
   backend.Forget();

@@ -7,18 +7,16 @@
 #include <gmock/gmock.h>
 
 #include "Common/Swap.h"
+#include "Source/Core/VideoCommon/Draw/RegisterRig.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Feed/DrawVertices.h"
-#include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Registers/BPMemory.h"
 #include "VideoCommon/Registers/CPMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
 #include "VideoCommon/VideoSettings.h"
-#include "video/RecordingBackend.h"
-#include "video/TestVideo.h"
 
 /// Draws on the recording backend. A vertex is three floats, which are its place in clip space.
-class RecordedDraws : public testing::Test
+class RecordedDraws : public RegisterRig
 {
 protected:
   using Bytes = std::vector<u8>;
@@ -28,7 +26,7 @@ protected:
 
   void Start()
   {
-    ASSERT_TRUE(video.Start(backend));
+    RegisterRig::Start();
     SetUpRegisters();
     backend.Forget();
   }
@@ -42,13 +40,6 @@ protected:
     WriteFloats(XF_PROJECTION, {1, 0, 1, 0, 1, 0});
     WriteWord(XF_PROJECTION_TYPE, 1);
     WriteBP(BP_SCISSOR_OFFSET, 171 << 10 | 171);
-  }
-
-  static void WriteWord(u32 address, u32 word) { WriteXF(address, {&word, 1}); }
-  static void WriteFloats(u32 address, const Floats& values)
-  {
-    for (const float value : values)
-      WriteWord(address++, std::bit_cast<u32>(value));
   }
 
   static Bytes BigEndian(const Floats& values)
@@ -90,7 +81,4 @@ protected:
     backend.Forget();
     return counts;
   }
-
-  RecordingBackend backend;
-  TestVideo video;
 };

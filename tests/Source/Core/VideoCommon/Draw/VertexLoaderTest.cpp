@@ -37,8 +37,6 @@ protected:
     WriteCP(CP_ARRAY_BASE + array, address);
     WriteCP(CP_ARRAY_STRIDE + array, stride);
   }
-
-  const VSBlock& constants = video.system.GetVertexShaderManager().constants;
 };
 }  // namespace
 
@@ -120,11 +118,11 @@ TEST_F(VertexLoaderTest, LaysOutMatrixIndicesAndTellsTheShaders)
   const Bytes& vertex = backend.draws.at(0).vertices;
   EXPECT_THAT(std::span(vertex).first(4), ElementsAre(3, 0, 0, 0));
   EXPECT_THAT(AsFloats(std::span(vertex).subspan(4)), ElementsAre(1, 2, 0, 0, 6, 2.5, 0, 9, 1, 3));
-  EXPECT_EQ(constants.components,
+  EXPECT_EQ(vs.components,
             VB_HAS_POSMTXIDX | VB_HAS_TEXMTXIDX0 * 0b10010 | VB_HAS_UV0 * 0b10010010);
-  EXPECT_EQ(constants.vertex_stride, 11u);
-  EXPECT_EQ(constants.vertex_offset_rawpos, 0x20001u);
-  EXPECT_THAT(constants.vertex_offset_rawtex,
+  EXPECT_EQ(vs.vertex_stride, 11u);
+  EXPECT_EQ(vs.vertex_offset_rawpos, 0x20001u);
+  EXPECT_THAT(vs.vertex_offset_rawtex,
               ElementsAre(uint4{0, 0x30003, 0, 0}, uint4{0x30006, 0, 0, 0x20009}));
 }
 
@@ -148,9 +146,9 @@ TEST_F(VertexLoaderTest, TheLastNormalsStandInForMissingOnes)
               ElementsAre(0, 0, 9, 10, 11, 3, 4, 5, 15, 16, 17));
 
   DrawTriangles();
-  EXPECT_EQ(constants.cnormal, (float4{9 / 16.f, 10 / 16.f, 11 / 16.f, 0}));
-  EXPECT_EQ(constants.ctangent[0], 3 / 16.f);
-  EXPECT_EQ(constants.cbinormal[0], 15 / 16.f);
+  EXPECT_EQ(vs.cnormal, (float4{9 / 16.f, 10 / 16.f, 11 / 16.f, 0}));
+  EXPECT_EQ(vs.ctangent[0], 3 / 16.f);
+  EXPECT_EQ(vs.cbinormal[0], 15 / 16.f);
 }
 
 TEST_F(VertexLoaderTest, AllOnesLeaveAVertexOutAndElementsBeyondMemoryAreZero)

@@ -39,7 +39,6 @@ protected:
   }
 
   VideoEvents& events = video.system.GetVideoEvents();
-  const PSBlock& pixel_constants = video.system.GetPixelShaderManager().constants;
 };
 }  // namespace
 
@@ -173,10 +172,10 @@ TEST_F(VertexManagerTest, FreezesTheDepthOfTheLastTriangleEvenOfACulledOne)
   WriteBP(BP_GEN_MODE, FREEZE_DEPTH | CULL_ALL);
   Add(Triangles, {0, 0, 0, 1, 0, 0, 0, 1, 0});
   WriteBP(BP_GEN_MODE, FREEZE_DEPTH);
-  EXPECT_EQ(pixel_constants.czslope, float4{});
+  EXPECT_EQ(ps.czslope, float4{});
 
   DrawTriangles();
-  EXPECT_THAT(std::span(pixel_constants.czslope).first(3),
+  EXPECT_THAT(std::span(ps.czslope).first(3),
               ElementsAre(FloatNear(250 / 160.f, 1e-5f), FloatNear(250 / 120.f, 1e-5f),
                           FloatNear(-500, 1e-2f)));
 }
@@ -191,7 +190,7 @@ TEST_F(VertexManagerTest, FrozenDepthFollowsEachVertexsOwnMatrix)
   WriteBP(BP_GEN_MODE, FREEZE_DEPTH);
   DrawVertices(Points, 0, 1, Bytes(3));
   Flush();
-  EXPECT_EQ(pixel_constants.czslope, (float4{-500 / 320.f, 0, 1500, 0}));
+  EXPECT_EQ(ps.czslope, (float4{-500 / 320.f, 0, 1500, 0}));
 }
 
 TEST_F(VertexManagerTest, FindsTheTextureUnitsThatTheStagesSample)
@@ -229,7 +228,7 @@ TEST_F(VertexManagerTest, ModsGetTheTimeOfTheLastPresentedFrame)
   events.after_present.Trigger(
       {.emulated_ticks = u64(video.system.GetTimerUnit().GetTicksPerSecond()) * 5 / 2});
   DrawTriangles(2);
-  EXPECT_EQ(pixel_constants.time_ms, 2500u);
+  EXPECT_EQ(ps.time_ms, 2500u);
   EXPECT_THAT(backend.Calls("UploadUniforms"), ElementsAre("UploadUniforms pixel"));
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "Core/Config/GraphicsSettings.h"
+#include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Feed/ClearEFB.h"
@@ -133,8 +134,7 @@ TEST_P(EFBAccess, AgreesWithAPlainArray)
         plain.Fill(cell, colour, depth);
         break;
       case 4:
-        scene.BP(BP_COPY_SOURCE, cell.left | cell.top << 10);
-        scene.BP(BP_COPY_SIZE, (cell.right - cell.left - 1) | (cell.bottom - cell.top - 1) << 10);
+        SetCopySource(cell);
         scene.BP(BP_CLEAR_ALPHA_RED, colour.ToARGB() >> 16).BP(BP_CLEAR_DEPTH, depth);
         scene.BP(BP_CLEAR_GREEN_BLUE, colour.ToARGB() & 0xFFFF);
         ClearEFB();

@@ -6,6 +6,7 @@
 #include "Core/Core.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/Memmap.h"
+#include "Eventually.h"
 #include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "video/RecordingBackend.h"
@@ -58,13 +59,14 @@ TEST_F(RequestQueue, ServesAGuestWhileAnotherThreadFeeds)
   }
   video.system.GetCPU().SetStepping(false);
 
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(200);
-  for (u8 shade = 0; g_video_statistics.efb_pokes < 101; shade++)
-  {
-    ASSERT_LT(std::chrono::steady_clock::now(), deadline);
-    scene.Quad({0, 8, 100, 20}, {shade, 0, 0});
-    g_gpu_request_queue.RunWaiting();
-  }
+  u8 shade = 0;
+  ASSERT_TRUE(Eventually(
+      [&]
+      {
+        scene.Quad({0, 8, 100, 20}, {shade++, 0, 0});
+        g_gpu_request_queue.RunWaiting();
+        return g_video_statistics.efb_pokes >= 101;
+      }));
 
   const Core::CPUThreadGuard guard(video.system);
   g_gpu_request_queue.SetRunDirectly(true);
@@ -82,8 +84,7 @@ TEST_F(RequestQueue, AnswersZeroWhenTheVideoStops)
   g_gpu_request_queue.SetRunDirectly(false);
   auto answer =
       std::async(std::launch::async, [] { return g_gpu_request_queue.Ask([] { return 7; }); });
-  while (!g_gpu_request_queue.HasWaiting())
-    std::this_thread::yield();
+  EXPECT_TRUE(Eventually([] { return g_gpu_request_queue.HasWaiting(); }));
   video.Stop();
   EXPECT_EQ(answer.get(), 0u);
 }

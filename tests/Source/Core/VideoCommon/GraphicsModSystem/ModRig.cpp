@@ -1,6 +1,5 @@
 #include "Source/Core/VideoCommon/GraphicsModSystem/ModRig.h"
 
-#include <chrono>
 #include <filesystem>
 
 #include <fmt/core.h>
@@ -9,8 +8,6 @@
 #include "Common/RegularFile.h"
 #include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
-#include "Source/Core/VideoCommon/Textures/TextureRig.h"
-#include "VideoCommon/Feed/OutputFrame.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "launcher/mods/ModChoices.h"
 
@@ -132,21 +129,9 @@ std::string ModRig::FindTextureName(const Picture& picture)
 
 const AbstractTexture& ModRig::EndFrame(int width, int height)
 {
-  constexpr u32 XFB_ADDRESS = 0x300000;
-  Copy({0, 0, width, height}, {.address = XFB_ADDRESS}, width * 2);
-  OutputFrame(XFB_ADDRESS, width, width * 2, height);
+  CopyToXFB(width, height);
+  OutputXFB(width, height);
   return *g_presenter->GetXFBTexture();
-}
-
-testing::AssertionResult ModRig::Eventually(const std::function<testing::AssertionResult()>& step)
-{
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(150);
-  for (int count = 0;; ++count)
-  {
-    const testing::AssertionResult result = step();
-    if (result || HasFailure() || (count > 100 && std::chrono::steady_clock::now() > deadline))
-      return result;
-  }
 }
 
 void ModRig::TakeComplaintsOfRefusedShaders()
@@ -161,12 +146,4 @@ testing::AssertionResult IsNear(const Colour& actual, const Colour& expected)
   if (actual.DistanceTo(expected) <= 2)
     return testing::AssertionSuccess();
   return testing::AssertionFailure() << actual << " for " << expected;
-}
-
-std::size_t CountOf(std::string_view text, std::string_view part)
-{
-  std::size_t count = 0;
-  for (std::size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1))
-    ++count;
-  return count;
 }

@@ -1,11 +1,13 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "CountOf.h"
+#include "Eventually.h"
+#include "Source/Core/VideoCommon/Present/Frames.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
 #include "launcher/mods/ModLibrary.h"
 #include "video/Scene.h"
@@ -13,8 +15,8 @@
 
 constexpr char GAME_ID[] = "GTVE01";
 
-constexpr Colour BLACK{0, 0, 0}, WHITE{255, 255, 255}, RED{255, 0, 0}, GREEN{0, 255, 0},
-    BLUE{0, 0, 255}, MAGENTA{255, 0, 255};
+constexpr Colour WHITE{255, 255, 255}, RED{255, 0, 0}, GREEN{0, 255, 0}, BLUE{0, 0, 255},
+    MAGENTA{255, 0, 255};
 
 /// A feature with a group of its own, as JSON.
 struct Feature
@@ -57,10 +59,6 @@ protected:
 
   /// Makes an XFB of the EFB's top left part, puts it out and returns its texture.
   const AbstractTexture& EndFrame(int width = 64, int height = 32);
-  /// Repeats `step` until it holds, for a generous time.
-  [[nodiscard]] static testing::AssertionResult Eventually(
-      const std::function<testing::AssertionResult()>& step);
-
   /// OpenGL's judge tells of them too. Any other complaint fails the test.
   void TakeComplaintsOfRefusedShaders();
 
@@ -71,7 +69,6 @@ protected:
 };
 
 testing::AssertionResult IsNear(const Colour& actual, const Colour& expected);
-std::size_t CountOf(std::string_view text, std::string_view part);
 
 #define ON_BOTH_RENDERERS(Suite)                                       \
   INSTANTIATE_TEST_SUITE_P(On, Suite, testing::Values(VULKAN, OPENGL), \

@@ -98,6 +98,7 @@ TEST_F(OnScreenUITest, TakesTheUsersFontAndSize)
 TEST_F(OnScreenUITest, AMessageIsShownAtLeastOnceAndThenOnlyForItsTime)
 {
   ASSERT_TRUE(video.Start(backend));
+  Settle();  // the first frames are slow, and a message waits only five seconds
   OnScreenMessages::AddMessage("100%s lasting", 600'000, 0xFFFFFF30);
   OnScreenMessages::AddMessage("over already", 0, 0xFFFFFF30);
 

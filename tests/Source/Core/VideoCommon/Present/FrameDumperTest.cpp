@@ -42,7 +42,8 @@ TEST_P(FrameDump, HoldsEachFrameWhole)
   Scene scene;
   for (int frame = 1; frame <= FRAMES; ++frame)
   {
-    CopyToXFB(scene.Quad({0, 0, 80, 160}, colour_of(frame)), 64, height_of(frame));
+    scene.Quad({0, 0, 80, 160}, colour_of(frame));
+    CopyToXFB(64, height_of(frame));
     OutputXFB(64, height_of(frame));
   }
   video.Stop();

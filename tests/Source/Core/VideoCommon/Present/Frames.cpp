@@ -1,20 +1,16 @@
 #include "Source/Core/VideoCommon/Present/Frames.h"
 
-#include <chrono>
 #include <cstdio>
 
 #include <fmt/core.h>
 
-#include "VideoCommon/Feed/CopyEFB.h"
+#include "Eventually.h"
+#include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Feed/OutputFrame.h"
 
-void CopyToXFB(Scene& scene, int width, int height)
+void CopyToXFB(int width, int height)
 {
-  scene.BP(BP_COPY_SOURCE, 0).BP(BP_COPY_SIZE, (height - 1) << 10 | (width - 1));
-  scene.BP(BP_COPY_STRIDE, width * 2 / 32).BP(BP_COPY_TRIGGER, 3);
-  // The row itself, and nothing of its neighbours.
-  scene.BP(BP_COPY_FILTER, 32 << 18 | 32 << 12).BP(BP_COPY_FILTER + 1, 0);
-  CopyEFB({.address = XFB_ADDRESS});
+  Copy({0, 0, width, height}, {.address = XFB_ADDRESS}, width * 2);
 }
 
 void OutputXFB(int width, int height)
@@ -27,7 +23,7 @@ void Card::Output(Scene& scene) const
   const auto [x, y] = MEETING;
   scene.Quad({0, 0, x, y}, colours[0]).Quad({x, 0, 640, y}, colours[1]);
   scene.Quad({0, y, x, 528}, colours[2]).Quad({x, y, 640, 528}, colours[3]);
-  CopyToXFB(scene);
+  CopyToXFB();
   OutputXFB();
 }
 
@@ -60,14 +56,12 @@ testing::AssertionResult ComesToShow(
     const TestWindow& window, const std::function<void()>& output_frame,
     const std::function<testing::AssertionResult(const Picture&)>& check)
 {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-  for (int frames = 1;; ++frames)
-  {
-    output_frame();
-    const testing::AssertionResult result = check(window.Read());
-    if (result || (frames > 10 && std::chrono::steady_clock::now() > deadline))
-      return result;
-  }
+  return Eventually(
+      [&]
+      {
+        output_frame();
+        return check(window.Read());
+      });
 }
 
 Picture Convert(const std::string& path, const std::string& operations)

@@ -10,7 +10,7 @@ constexpr u32 XFB_ADDRESS = 0x00300000;
 constexpr Colour BLACK = {0, 0, 0};
 
 /// Makes an XFB of the EFB's top left part.
-void CopyToXFB(Scene& scene, int width = 640, int height = 528);
+void CopyToXFB(int width = 640, int height = 528);
 /// Of whatever lies at `XFB_ADDRESS`.
 void OutputXFB(int width = 640, int height = 528);
 

@@ -86,7 +86,7 @@ void main() { SetOutput(SampleLayer(int(GetCoordinates().y * GetWindowResolution
   const auto output_frame = [&]
   {
     const AbstractTexture& efb = *g_framebuffer_manager->GetEFBColorTexture();
-    CopyToXFB(scene);
+    CopyToXFB();
     OutputXFB();
     // Each eye's layer gets a colour of its own.
     auto& xfb = const_cast<AbstractTexture&>(*g_presenter->GetXFBTexture());

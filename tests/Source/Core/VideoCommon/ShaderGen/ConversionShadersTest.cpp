@@ -1,10 +1,10 @@
 // The shaders that turn texels into other texels, each against the decoder on the CPU.
-#include <random>
 
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include "Core/Config/GraphicsSettings.h"
+#include "RandomBytes.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
@@ -21,14 +21,6 @@ using enum TextureFormat;
 
 constexpr int SIZE = 32;
 constexpr TLUTFormat PALETTE_FORMATS[] = {TLUTFormat::IA8, TLUTFormat::RGB565, TLUTFormat::RGB5A3};
-
-Bytes AnyBytes(std::size_t count, u32 seed)
-{
-  std::mt19937 random(seed);
-  Bytes bytes(count);
-  std::ranges::generate(bytes, [&] { return u8(random()); });
-  return bytes;
-}
 
 std::unique_ptr<AbstractTexture> Upload(const Picture& picture)
 {
@@ -109,8 +101,8 @@ protected:
   }
 
   TestVideo video;
-  Bytes bytes = AnyBytes(SIZE * SIZE * 2, 1);
-  const Bytes palette = AnyBytes(0x8000, 2);
+  Bytes bytes = RandomBytes(SIZE * SIZE * 2, 1);
+  const Bytes palette = RandomBytes(0x8000, 2);
 };
 INSTANTIATE_TEST_SUITE_P(, ConversionShaders, testing::Values(VULKAN, OPENGL),
                          testing::PrintToStringParamName());

@@ -36,6 +36,9 @@ std::vector<std::pair<std::string, Spirv::Code>> GenerateAndCompile()
     add(ShaderStage::Pixel, GeneratePixelShaderCode(api, host, pixel));
     add(ShaderStage::Vertex, GenerateVertexShaderCode(api, host, random.Vertex()));
     add(ShaderStage::Geometry, GenerateGeometryShaderCode(api, host, {}));
+    geometry_shader_uid_data triangles{};
+    triangles.primitive_type = PrimitiveKind::Triangles;
+    shaders.back().first += FormatGeometryShaderUid(host, triangles);
     add(ShaderStage::Pixel,
         UberShader::GenPixelShader(api, host, {2, false, true, false, false, 0}));
     add(ShaderStage::Vertex, UberShader::GenVertexShader(api, host, {2, 0}));
@@ -54,7 +57,7 @@ TEST(ShaderGenerators, GiveEveryThreadTheSameWhileRegistersAndSettingsChange)
           std::memset(static_cast<void*>(&xfmem), byte, sizeof(xfmem));
           g_vertex_components = byte * 0x010101;
           VideoSettings next;
-          next.backend_validation = next.per_pixel_lighting = byte % 2;
+          next.backend_validation = next.per_pixel_lighting = next.wireframe = byte % 2;
           g_active_video_settings = next;
           std::this_thread::sleep_for(std::chrono::microseconds(200));
         }

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "Common/FileUtil.h"
 #include "CompileAsVulkan.h"
+#include "FileTree.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/RecordingBackend.h"
@@ -28,13 +28,6 @@ protected:
     return alert.substr(start, alert.find(")\n", start) - start);
   }
 
-  static std::string Contents(const std::string& path)
-  {
-    std::string text;
-    EXPECT_TRUE(FileUtil::LoadFileContents(path, &text)) << path;
-    return text;
-  }
-
   RecordingBackend backend;
   TestVideo video;
 };
@@ -46,7 +39,7 @@ TEST_F(SpirvCompiler, DumpsEachFailureToAFileOfItsOwn)
   EXPECT_THAT(parse_alert, AllOf(testing::StartsWith("Failed to parse shader (written to "),
                                  HasSubstr("Debug info:\n"), HasSubstr("'nonsense'")));
   EXPECT_THAT(DumpName(parse_alert), testing::ContainsRegex("/bad_ps_Recording_[0-9]+.txt$"));
-  EXPECT_THAT(Contents(DumpName(parse_alert)),
+  EXPECT_THAT(ReadWholeFile(DumpName(parse_alert)),
               AllOf(HasSubstr("nonsense; }\nFailed to parse shader\nShader Info Log:\n"),
                     Not(HasSubstr("Program Info Log:")), HasSubstr("\nPelorin Version: "),
                     testing::EndsWith("\nVideo Backend: Recording")));
@@ -55,7 +48,7 @@ TEST_F(SpirvCompiler, DumpsEachFailureToAFileOfItsOwn)
   const std::string link_alert = video.TakeAlerts();
   EXPECT_THAT(link_alert, testing::StartsWith("Failed to link program"));
   EXPECT_NE(DumpName(link_alert), DumpName(parse_alert));
-  EXPECT_THAT(Contents(DumpName(link_alert)),
+  EXPECT_THAT(ReadWholeFile(DumpName(link_alert)),
               testing::ContainsRegex("Program Info Log:\n.*missing"));
 }
 

@@ -1,6 +1,7 @@
 // The bytes and the texels that the texture cache makes on real renderers.
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 #include <gtest/gtest.h>
 
@@ -10,11 +11,11 @@
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Feed/ClearEFB.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
-#include "VideoCommon/Gfx/AbstractStagingTexture.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/TestVideo.h"
+#include "video/suite/Canvas.h"
 
 namespace
 {
@@ -63,13 +64,7 @@ void Paint(PixelFormat format, int block_width = 1, int block_height = 1)
 
 Bytes ReadBack(const TCacheEntry& entry, u32 level = 0)
 {
-  const Common::Rectangle<int> rect = entry.texture->GetConfig().GetMipRect(level);
-  const auto staging = g_gfx->CreateStagingTexture(
-      StagingTextureType::Readback, {.width = u32(rect.right), .height = u32(rect.bottom)});
-  staging->CopyFromTexture(entry.texture.get(), 0, level);
-  Bytes texels(rect.right * rect.bottom * 4);
-  staging->ReadTexels(rect, texels.data(), rect.right * 4);
-  return texels;
+  return ReadBytes(*entry.texture, 0, level);
 }
 
 /// Its size is whole blocks.

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <random>
 #include <vector>
 
 #include <gmock/gmock.h>
 
 #include "AlertRecorder.h"
+#include "RandomBytes.h"
 #include "VideoCommon/Registers/TextureFormats.h"
 
 using enum TextureFormat;
@@ -18,13 +18,6 @@ using Texel = std::array<u8, 4>;
 namespace
 {
 constexpr Texel UNTOUCHED{1, 2, 3, 4}, BLACK{0, 0, 0, 255}, WHITE{255, 255, 255, 255};
-
-Bytes RandomBytes(std::size_t size, u32 seed)
-{
-  Bytes bytes(size);
-  std::ranges::generate(bytes, [random = std::mt19937(seed)]() mutable { return u8(random()); });
-  return bytes;
-}
 
 /// Zeros up to `offset`.
 Bytes At(std::size_t offset, Bytes bytes)

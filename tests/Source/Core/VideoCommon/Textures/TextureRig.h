@@ -1,10 +1,10 @@
 #pragma once
 
-#include <random>
 #include <span>
 
 #include "Core/HW/Memmap.h"
 #include "Core/System.h"
+#include "RandomBytes.h"
 #include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
@@ -16,13 +16,6 @@ inline std::span<u8> RAM()
 {
   const auto& ram = Core::System::GetInstance().GetMemory().GetRAM();
   return {ram.data, ram.size};
-}
-
-inline void FillWithNoise(std::span<u8> bytes, u32 seed)
-{
-  std::mt19937 random(seed);
-  for (u8& byte : bytes)
-    byte = u8(random());
 }
 
 struct GuestTexture
