@@ -3,8 +3,7 @@
 #include <atomic>
 #include <fstream>
 
-#define ENABLE_OPT 1  // as the library was built; else its header hides the disassembler
-#include <glslang/SPIRV/SpvTools.h>
+#include <spirv-tools/libspirv.hpp>
 
 #include "Common/FileUtil.h"
 #include "Common/HRWrap.h"
@@ -33,6 +32,15 @@ u32 GetCompileFlags()
                               : D3DCOMPILE_OPTIMIZATION_LEVEL3 | D3DCOMPILE_SKIP_VALIDATION;
 }
 
+/// By the tools that glslang brings. Linking its own disassembler would make every start of the
+/// program fill a table of 7 MB.
+std::string Disassemble(const Spirv::Code& code)
+{
+  std::string text;
+  spvtools::SpirvTools(SPV_ENV_UNIVERSAL_1_0).Disassemble(code, &text);
+  return text;
+}
+
 /// Every form that a refused shader has had on its way.
 struct FailureDump
 {
@@ -53,11 +61,7 @@ struct FailureDump
     file << hlsl << '\n' << errors << '\n';
     file << MakeBadShaderSignature();
     if (spirv)
-    {
-      file << "\nOriginal Source: \n" << source << '\n' << "SPIRV: \n";
-      // Not `spv::Disassemble`: linking that makes every start of the program fill a table of 7 MB.
-      glslang::SpirvToolsDisassemble(file, *spirv);
-    }
+      file << "\nOriginal Source: \n" << source << "\nSPIRV: \n" << Disassemble(*spirv);
     return name;
   }
 };
