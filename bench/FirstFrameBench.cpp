@@ -1,5 +1,5 @@
 // From the start of the executable to its first frame on the screen, with its game known and
-// unchanged. That counts the loading of the core, which it carries, and must take at most 1.5 times
+// unchanged. That counts the loading of the core, which it carries. The goal is at most 1.5 times
 // as long as for a bare window. Needs a black screen, such as xvfb-run gives.
 
 #include <chrono>
