@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <stdexcept>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "guest/Qemu.h"
 #include "guest/Run.h"
 

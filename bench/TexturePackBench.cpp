@@ -2,7 +2,7 @@
 #include <fmt/core.h>
 
 #include "Common/Config/Layers.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/UserPaths.h"
 #include "Ratio.h"
 #include "TemporaryFolder.h"
 #include "VideoCommon/Textures/HiresTextures.h"

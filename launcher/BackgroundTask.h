@@ -6,7 +6,7 @@
 #include <thread>
 #include <utility>
 
-#include "Common/Thread.h"
+#include "Common/Threads/Thread.h"
 
 namespace Launcher
 {

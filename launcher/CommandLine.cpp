@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "Common/UserPaths.h"
+#include "Common/Files/UserPaths.h"
 
 namespace Launcher
 {

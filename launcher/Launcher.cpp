@@ -9,7 +9,7 @@
 
 #include <SDL3/SDL.h>
 
-#include "Common/FileLock.h"
+#include "Common/Files/FileLock.h"
 #include "launcher/CommandLine.h"
 #include "launcher/game/ExtractCommand.h"
 #include "launcher/session/RunnerSession.h"

@@ -1,6 +1,6 @@
 #include "launcher/UserFile.h"
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "launcher/Failure.h"
 
 namespace Launcher

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Text.h"
 #include "launcher/Failure.h"
 #include "launcher/UserFile.h"

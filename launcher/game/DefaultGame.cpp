@@ -1,6 +1,6 @@
 #include "launcher/game/DefaultGame.h"
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "launcher/Failure.h"
 #include "launcher/UserFile.h"
 

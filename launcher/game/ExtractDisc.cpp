@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "Common/FileLock.h"
+#include "Common/Files/FileLock.h"
 #include "Common/Text.h"
 #include "DiscIO/DiscExporter.h"
 #include "DiscIO/Volume.h"

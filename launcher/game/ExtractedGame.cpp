@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Swap.h"
 #include "launcher/game/DiscIds.h"
 #include "launcher/game/Sha256.h"

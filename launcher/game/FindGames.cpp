@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "Common/FileUtil.h"
-#include "Common/FolderWalk.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/FolderWalk.h"
 #include "DiscIO/Volume.h"
 #include "launcher/game/DefaultGame.h"
 #include "launcher/game/DiscIds.h"

@@ -5,7 +5,7 @@
 #include <sstream>
 #include <vector>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Swap.h"
 #include "launcher/game/Sha256.h"
 

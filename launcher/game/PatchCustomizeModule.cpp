@@ -1,6 +1,6 @@
 #include "launcher/game/PatchCustomizeModule.h"
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Types.h"
 #include "launcher/Failure.h"
 

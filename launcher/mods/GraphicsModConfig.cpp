@@ -4,8 +4,8 @@
 #include <set>
 #include <tuple>
 
-#include "Common/FolderWalk.h"
-#include "Common/Json.h"
+#include "Common/Files/FolderWalk.h"
+#include "Common/Formats/Json.h"
 #include "launcher/UserFile.h"
 
 namespace Launcher

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Common/FolderWalk.h"
+#include "Common/Files/FolderWalk.h"
 #include "launcher/Failure.h"
 #include "launcher/mods/ModActivation.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Common/FolderWalk.h"
+#include "Common/Files/FolderWalk.h"
 #include "Common/Text.h"
 #include "launcher/Failure.h"
 #include "launcher/FreePath.h"

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "launcher/Failure.h"
 #include "launcher/settings/FrontendSettings.h"
 

@@ -6,7 +6,7 @@
 #include <optional>
 #include <utility>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Text.h"
 #include "launcher/Failure.h"
 #include "launcher/UserFile.h"

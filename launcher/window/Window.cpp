@@ -12,7 +12,7 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
-#include "Common/PNG.h"
+#include "Common/Formats/PNG.h"
 #include "launcher/window/widgets/Theme.h"
 
 namespace Launcher

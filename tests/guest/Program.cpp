@@ -5,7 +5,7 @@
 
 #include <fmt/format.h>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Swap.h"
 
 namespace Guest

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "TemporaryFolder.h"
 #include "guest/CommandOutput.h"
 #include "guest/Qemu.h"

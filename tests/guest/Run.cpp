@@ -8,9 +8,9 @@
 #include <fmt/format.h>
 
 #include "Common/Alert.h"
-#include "Common/AutoResetEvent.h"
 #include "Common/Config/Layers.h"
 #include "Common/Swap.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"

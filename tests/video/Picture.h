@@ -8,8 +8,8 @@
 
 #include <gmock/gmock.h>
 
-#include "Common/PNG.h"
-#include "Common/Rectangle.h"
+#include "Common/Formats/PNG.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 
 using Rect = Common::Rectangle<int>;

@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "Common/Files/UserPaths.h"
 #include "Common/Log.h"
-#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/Config/MainSettings.h"
 #include "VideoBackends/StartVideo.h"

@@ -3,7 +3,7 @@
 #include <curl/curl.h>
 
 #include "Common/SharedLibrary.h"
-#include "Common/Thread.h"
+#include "Common/Threads/Thread.h"
 
 namespace Common
 {

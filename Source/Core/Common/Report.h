@@ -8,7 +8,7 @@
 #include <string_view>
 #include <thread>
 
-#include "Common/AutoResetEvent.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 
 namespace Common

@@ -7,9 +7,9 @@
 #include <unordered_map>
 #include <vector>
 
+#include "Common/Threads/WaitableQueue.h"
 #include "Common/Time.h"
 #include "Common/Types.h"
-#include "Common/WaitableQueue.h"
 
 namespace Core
 {

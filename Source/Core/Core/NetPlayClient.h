@@ -9,8 +9,8 @@
 
 #include <SFML/Network/Packet.hpp>
 
+#include "Common/Threads/WaitableQueue.h"
 #include "Common/Types.h"
-#include "Common/WaitableQueue.h"
 
 struct _ENetHost;
 

@@ -5,7 +5,7 @@
 #include <system_error>
 #include <utility>
 
-#include "Common/DirectIOFile.h"
+#include "Common/Files/DirectIOFile.h"
 #include "DiscIO/WBFSBlob.h"
 #include "DiscIO/WIABlob.h"
 

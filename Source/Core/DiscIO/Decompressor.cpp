@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "Common/Crypto/SHA1.h"
-#include "Common/DirectIOFile.h"
+#include "Common/Files/DirectIOFile.h"
 #include "Common/Swap.h"
 
 namespace DiscIO

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <system_error>
 
-#include "Common/DirectIOFile.h"
+#include "Common/Files/DirectIOFile.h"
 #include "DiscIO/Blob.h"
 #include "DiscIO/FileSystemGCWii.h"
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "Common/Crypto/SHA1.h"
-#include "Common/DirectIOFile.h"
+#include "Common/Files/DirectIOFile.h"
 #include "Common/Swap.h"
 #include "DiscIO/Decompressor.h"
 #include "DiscIO/DiscPadding.h"

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "Common/Alert.h"
-#include "Common/Memory.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/UserPaths.h"
+#include "Common/Memory/Memory.h"
 #include "Common/Version.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/GeometryShaderManager.h"

@@ -5,7 +5,7 @@
 
 #include <SDL3/SDL_render.h>
 
-#include "Common/PNG.h"
+#include "Common/Formats/PNG.h"
 #include "launcher/game/ExtractedGame.h"
 
 namespace Launcher

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "FileTree.h"
 #include "TemporaryFolder.h"
 #include "launcher/controllers/ControllerProfile.h"

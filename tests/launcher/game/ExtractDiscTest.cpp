@@ -9,7 +9,7 @@
 #include <csignal>
 #include <functional>
 
-#include "Common/FileLock.h"
+#include "Common/Files/FileLock.h"
 #include "Common/Swap.h"
 #include "FileTree.h"
 #include "Source/Core/DiscIO/TestDisc.h"

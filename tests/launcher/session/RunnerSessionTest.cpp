@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "FileTree.h"
 #include "TemporaryFolder.h"
 #include "launcher/session/SaveStates.h"

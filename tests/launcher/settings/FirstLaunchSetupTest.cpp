@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "FileTree.h"
 #include "TemporaryFolder.h"
 #include "launcher/Interruptions.h"

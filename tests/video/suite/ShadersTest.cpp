@@ -1,7 +1,7 @@
 #include <filesystem>
 
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "video/suite/Canvas.h"
 

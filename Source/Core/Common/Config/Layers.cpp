@@ -8,10 +8,10 @@
 #include <utility>
 #include <vector>
 
-#include "Common/FileUtil.h"
-#include "Common/IniDocument.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
+#include "Common/Formats/IniDocument.h"
 #include "Common/Log.h"
-#include "Common/UserPaths.h"
 
 namespace Config
 {

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "Common/Alert.h"
-#include "Common/FileUtil.h"
-#include "Common/StdioFile.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/StdioFile.h"
+#include "Common/Files/UserPaths.h"
 #include "Common/Swap.h"
-#include "Common/UserPaths.h"
 #include "Core/DSP/DSPDisassembler.h"
 
 namespace DSP::DSPCodeUtil

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "Common/Memory.h"
+#include "Common/Memory/Memory.h"
 #include "Core/DSP/Accelerator.h"
 #include "Core/DSP/Interpreter/DSPInterpreter.h"
 #include "Core/DSP/Jit/DSPJitEmitter.h"

@@ -11,8 +11,8 @@
 
 #include <fmt/format.h>
 
-#include "Common/HostFloatMode.h"
 #include "Common/Log.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/Debugger/Callstack.h"
 #include "Core/Debugger/ExpressionTree.h"

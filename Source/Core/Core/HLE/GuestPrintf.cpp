@@ -5,7 +5,7 @@
 #include <charconv>
 #include <cstdio>
 
-#include "Common/HostFloatMode.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Common/Text.h"
 #include "Core/Core.h"
 #include "Core/PowerPC/MMU/MMU.h"

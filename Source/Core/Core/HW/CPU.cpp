@@ -4,8 +4,8 @@
 
 #include "AudioCommon/AudioCommon.h"
 #include "Common/Config/Layers.h"
-#include "Common/HostFloatMode.h"
-#include "Common/Thread.h"
+#include "Common/Math/HostFloatMode.h"
+#include "Common/Threads/Thread.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/PowerPC/CPUCoreBase.h"

@@ -6,7 +6,7 @@
 #include <set>
 #include <vector>
 
-#include "Common/MemArena.h"
+#include "Common/Memory/MemArena.h"
 #include "Common/Types.h"
 
 namespace Core

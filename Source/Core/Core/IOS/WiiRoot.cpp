@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <utility>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Log.h"
 
 namespace IOS::HLE

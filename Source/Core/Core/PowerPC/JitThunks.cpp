@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "Common/FloatEstimates.h"
-#include "Common/HostFloatMode.h"
+#include "Common/Math/FloatEstimates.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/HLE/HLE.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Common/GeneratedCode.h"
 #include "Common/Types.h"
+#include "Common/X64/GeneratedCode.h"
 #include "Core/PowerPC/InstructionTable.h"
 
 // What recompiled guest code calls by address. Nothing else is marked for its calling convention.

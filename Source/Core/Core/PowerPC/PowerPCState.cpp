@@ -1,6 +1,6 @@
 #include "Core/PowerPC/PowerPCState.h"
 
-#include "Common/FloatResultClass.h"
+#include "Common/Math/FloatResultClass.h"
 
 namespace PowerPC
 {

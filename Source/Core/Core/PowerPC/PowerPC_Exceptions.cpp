@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
 #include "Common/Alert.h"
-#include "Common/HostFloatMode.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/Debugger/RemoteDebugLink.h"
 #include "Core/HW/CPU.h"

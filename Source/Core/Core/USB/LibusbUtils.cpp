@@ -6,7 +6,7 @@
 #include <libusb.h>
 
 #include "Common/Log.h"
-#include "Common/Thread.h"
+#include "Common/Threads/Thread.h"
 
 namespace LibusbUtils
 {

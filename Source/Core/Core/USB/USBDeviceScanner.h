@@ -7,7 +7,7 @@
 #include <set>
 #include <thread>
 
-#include "Common/AutoResetEvent.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 #include "Core/USB/LibusbUtils.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "VideoBackends/D3DCommon/Platform/Direct3D.h"
 
 namespace D3DCommon

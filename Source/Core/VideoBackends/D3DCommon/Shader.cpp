@@ -5,7 +5,7 @@
 
 #include <spirv-tools/libspirv.hpp>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/HRWrap.h"
 #include "VideoBackends/D3DCommon/D3DCommon.h"
 #include "VideoBackends/D3DCommon/ShaderTranslation.h"

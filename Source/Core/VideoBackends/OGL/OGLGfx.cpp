@@ -6,7 +6,7 @@
 #include "Common/GL/GLExtensions/GLExtensions.h"
 #include "Common/GL/GLHelpers.h"
 #include "Common/GL/GLInterfaceContext.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/OGL/Driver/DebugOutput.h"
 #include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoBackends/OGL/OGLFramebuffer.h"

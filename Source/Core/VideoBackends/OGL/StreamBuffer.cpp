@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "Common/Align.h"
-#include "Common/Memory.h"
+#include "Common/Memory/Memory.h"
 #include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 

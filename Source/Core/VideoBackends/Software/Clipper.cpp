@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/Software/Rasterizer.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/BPMemory.h"

@@ -5,7 +5,7 @@
 #include <cstddef>
 
 #include "Common/Alert.h"
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 
 namespace SW
 {

@@ -1,6 +1,6 @@
 #include "VideoBackends/Software/Fog.h"
 
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoCommon/Registers/BPMemory.h"
 

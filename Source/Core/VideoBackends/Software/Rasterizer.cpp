@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Common/Alert.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoBackends/Software/Tev.h"
 #include "VideoCommon/Draw/ScissorAndViewport.h"

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "Common/Alert.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "Core/System.h"
 #include "VideoBackends/Software/Rasterizer.h"
 #include "VideoBackends/Software/TextureSampler.h"

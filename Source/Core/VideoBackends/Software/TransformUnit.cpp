@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "Common/Alert.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/Registers/BPMemory.h"
 
 namespace SW::TransformUnit

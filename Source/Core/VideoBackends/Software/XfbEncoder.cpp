@@ -6,7 +6,7 @@
 
 #include "Common/Align.h"
 #include "Common/Log.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/Software/CopyRegion.h"
 #include "VideoBackends/Software/EFB.h"
 #include "VideoCommon/Registers/BPMemory.h"

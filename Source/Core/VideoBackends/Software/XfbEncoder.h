@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 
 namespace SW

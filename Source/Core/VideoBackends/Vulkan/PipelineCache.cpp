@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoCommon/Pipelines/ShaderDiskCacheFile.h"
 #include "VideoCommon/VideoSettings.h"

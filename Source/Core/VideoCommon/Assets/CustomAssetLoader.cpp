@@ -4,7 +4,7 @@
 
 #include "Common/Log.h"
 #include "Common/Text.h"
-#include "Common/Thread.h"
+#include "Common/Threads/Thread.h"
 
 namespace VideoCommon
 {

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "Common/Align.h"
+#include "Common/Files/RegularFile.h"
 #include "Common/Log.h"
-#include "Common/RegularFile.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Textures/TexelEncodings.h"

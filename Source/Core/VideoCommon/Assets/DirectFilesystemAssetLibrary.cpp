@@ -7,11 +7,11 @@
 
 #include <fmt/os.h>
 
-#include "Common/Json.h"
+#include "Common/Files/RegularFile.h"
+#include "Common/Files/UserPaths.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
-#include "Common/RegularFile.h"
 #include "Common/Text.h"
-#include "Common/UserPaths.h"
 #include "Core/System.h"
 #include "VideoCommon/Assets/MaterialAsset.h"
 #include "VideoCommon/Assets/MeshAsset.h"

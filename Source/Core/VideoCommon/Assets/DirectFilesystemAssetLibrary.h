@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "Common/FilesystemWatcher.h"
+#include "Common/Files/FilesystemWatcher.h"
 #include "VideoCommon/Assets/AssetFileMap.h"
 #include "VideoCommon/Assets/CustomAssetLibrary.h"
 

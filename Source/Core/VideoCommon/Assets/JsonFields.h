@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
-#include "Common/Json.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "Common/Text.h"
 #include "Common/Types.h"
 #include "VideoCommon/Assets/JsonObject.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/RegularFile.h"
+#include "Common/Formats/PNG.h"
 #include "Common/Log.h"
-#include "Common/PNG.h"
-#include "Common/RegularFile.h"
 #include "Common/Text.h"
 #include "VideoCommon/Assets/DDSFile.h"
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <memory>
 
-#include "Common/Memory.h"
+#include "Common/Memory/Memory.h"
 #include "Common/Types.h"
 #include "VideoCommon/Draw/GXPrimitive.h"
 

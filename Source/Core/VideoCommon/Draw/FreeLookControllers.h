@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Common/Matrix.h"
+#include "Common/Math/Matrix.h"
 
 class SaveStateStream;
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "Common/Alert.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/RenderState.h"
 #include "VideoCommon/Registers/BPMemory.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"

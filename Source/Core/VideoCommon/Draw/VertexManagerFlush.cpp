@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "Common/Log.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "Core/HW/TimerUnit.h"
 #include "Core/PelorinAnalytics.h"
 #include "Core/System.h"

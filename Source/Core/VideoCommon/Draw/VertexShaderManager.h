@@ -3,7 +3,7 @@
 #include <span>
 #include <string>
 
-#include "Common/Matrix.h"
+#include "Common/Math/Matrix.h"
 #include "Common/Types.h"
 #include "VideoCommon/ShaderGen/ShaderConstants.h"
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractPipeline.h"

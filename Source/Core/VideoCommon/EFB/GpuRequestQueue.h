@@ -3,8 +3,8 @@
 #include <atomic>
 #include <functional>
 
+#include "Common/Threads/WaitableQueue.h"
 #include "Common/Types.h"
-#include "Common/WaitableQueue.h"
 
 /// Brings the CPU thread's accesses to the EFB to the video thread.
 class GpuRequestQueue

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/EFB/GpuRequestQueue.h"

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "Common/Log.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"

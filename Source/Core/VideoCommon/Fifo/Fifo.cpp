@@ -4,7 +4,7 @@
 
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
-#include "Common/Memory.h"
+#include "Common/Memory/Memory.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/CoreTiming.h"
 #include "Core/System.h"

@@ -4,7 +4,7 @@
 #include <memory>
 #include <mutex>
 
-#include "Common/AutoResetEvent.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 
 namespace Core

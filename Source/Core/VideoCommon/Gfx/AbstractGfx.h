@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 

@@ -1,7 +1,7 @@
 #include "VideoCommon/Gfx/AbstractTexture.h"
 
 #include "Common/Alert.h"
-#include "Common/PNG.h"
+#include "Common/Formats/PNG.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractStagingTexture.h"
 

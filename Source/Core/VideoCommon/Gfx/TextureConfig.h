@@ -2,7 +2,7 @@
 
 #include <compare>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 
 enum class AbstractTextureFormat : u32

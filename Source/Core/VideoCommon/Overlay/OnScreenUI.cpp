@@ -4,10 +4,10 @@
 #include <implot.h>
 
 #include "Common/Alert.h"
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Common/Profiler.h"
 #include "Common/Time.h"
-#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/System.h"

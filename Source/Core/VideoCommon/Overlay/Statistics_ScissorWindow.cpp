@@ -5,7 +5,7 @@
 
 #include <imgui.h>
 
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/EFBSize.h"
 

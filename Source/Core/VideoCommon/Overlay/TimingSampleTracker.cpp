@@ -7,8 +7,8 @@
 #include <fmt/format.h>
 #include <implot.h>
 
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "VideoCommon/VideoSettings.h"
 
 namespace

@@ -7,8 +7,8 @@
 #include <optional>
 #include <string>
 
+#include "Common/Threads/WaitableQueue.h"
 #include "Common/Types.h"
-#include "Common/WaitableQueue.h"
 
 /// The rate of something that happens again and again, over a sliding window. All durations are in
 /// nanoseconds. One thread counts and never waits; the video thread refreshes; any thread reads.

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "Common/Alert.h"
-#include "Common/Thread.h"
+#include "Common/Threads/Thread.h"
 #include "Core/Core.h"
 #include "Core/System.h"
 

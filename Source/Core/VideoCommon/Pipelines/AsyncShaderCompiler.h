@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "Common/AutoResetEvent.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 
 /// Compiles on worker threads, or without any on the spot, and hands the results back to the one

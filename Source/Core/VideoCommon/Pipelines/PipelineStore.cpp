@@ -1,6 +1,6 @@
 #include "VideoCommon/Pipelines/PipelineStore.h"
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Pipelines/CompileShader.h"
 #include "VideoCommon/Pipelines/PipelineUidRecord.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "Common/StdioFile.h"
+#include "Common/Files/StdioFile.h"
 #include "VideoCommon/Pipelines/PipelineUid.h"
 
 /// The keys of all pipelines that one game has drawn with, whatever the backend, so that its next

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "Common/Config/Layers.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/UserPaths.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Gfx/NativeVertexFormat.h"

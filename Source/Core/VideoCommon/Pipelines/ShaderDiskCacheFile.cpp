@@ -6,8 +6,8 @@
 #include <fmt/core.h>
 
 #include "Common/Config/Layers.h"
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Common/Version.h"
 #include "VideoCommon/ShaderGen/HostShaderFlags.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "Common/StdioFile.h"
+#include "Common/Files/StdioFile.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/APIType.h"
 

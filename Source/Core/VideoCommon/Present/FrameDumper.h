@@ -7,8 +7,8 @@
 #include <string>
 #include <thread>
 
-#include "Common/AutoResetEvent.h"
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 
 namespace Common

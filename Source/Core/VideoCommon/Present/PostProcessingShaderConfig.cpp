@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "Common/FileUtil.h"
-#include "Common/IniDocument.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
+#include "Common/Formats/IniDocument.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
-#include "Common/UserPaths.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoSettings.h"
 

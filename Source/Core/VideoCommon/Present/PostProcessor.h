@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Time.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/TextureConfig.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <mutex>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 

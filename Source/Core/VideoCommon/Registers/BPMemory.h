@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "Common/Types.h"
 #include "VideoCommon/Registers/PixelRegisters.h"
 #include "VideoCommon/Registers/TevRegisters.h"

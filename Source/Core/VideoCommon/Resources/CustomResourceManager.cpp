@@ -4,7 +4,7 @@
 #include <map>
 #include <utility>
 
-#include "Common/WorkerThread.h"
+#include "Common/Threads/WorkerThread.h"
 #include "Core/System.h"
 #include "VideoCommon/Assets/CustomAssetCache.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"

@@ -6,8 +6,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "Common/Threads/WorkerThread.h"
 #include "Common/Types.h"
-#include "Common/WorkerThread.h"
 
 class AbstractTexture;
 class AsyncShaderCompiler;

@@ -4,8 +4,8 @@
 #include <string_view>
 #include <utility>
 
-#include "Common/FolderWalk.h"
-#include "Common/RegularFile.h"
+#include "Common/Files/FolderWalk.h"
+#include "Common/Files/RegularFile.h"
 #include "Common/Text.h"
 
 namespace

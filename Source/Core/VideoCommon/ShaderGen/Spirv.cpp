@@ -10,7 +10,7 @@
 #include <glslang/SPIRV/GlslangToSpv.h>
 
 #include "Common/Alert.h"
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoBackendBase.h"

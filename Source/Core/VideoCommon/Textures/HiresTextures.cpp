@@ -8,10 +8,10 @@
 #include <fmt/core.h>
 
 #include "Common/Config/Layers.h"
-#include "Common/FileUtil.h"
-#include "Common/FolderWalk.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/FolderWalk.h"
+#include "Common/Files/UserPaths.h"
 #include "Common/Text.h"
-#include "Common/UserPaths.h"
 #include "Core/System.h"
 #include "VideoCommon/Assets/DirectFilesystemAssetLibrary.h"
 #include "VideoCommon/Resources/CustomResourceManager.h"

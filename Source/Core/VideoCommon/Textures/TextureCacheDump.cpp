@@ -1,10 +1,10 @@
 // Decoded textures as PNG files, under the names by which a texture pack replaces them.
 #include "Common/Config/Layers.h"
-#include "Common/FileUtil.h"
-#include "Common/FolderWalk.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/FolderWalk.h"
+#include "Common/Files/UserPaths.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
-#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoSettings.h"

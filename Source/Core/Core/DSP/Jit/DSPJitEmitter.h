@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <vector>
 
-#include "Common/ExecutableMemory.h"
-#include "Common/GeneratedCode.h"
+#include "Common/Memory/ExecutableMemory.h"
 #include "Common/Types.h"
-#include "Common/x64Emitter.h"
+#include "Common/X64/GeneratedCode.h"
+#include "Common/X64/x64Emitter.h"
 #include "Core/DSP/DSPCore.h"
 #include "Core/DSP/InstructionFields.h"
 #include "Core/DSP/Jit/DSPJitRegCache.h"

@@ -4,7 +4,7 @@
 #include <cstddef>
 
 #include "Common/Types.h"
-#include "Common/x64Emitter.h"
+#include "Common/X64/x64Emitter.h"
 
 namespace DSP
 {

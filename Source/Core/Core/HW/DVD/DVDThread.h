@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
+#include "Common/Threads/WaitableQueue.h"
+#include "Common/Threads/WorkerThread.h"
 #include "Common/Types.h"
-#include "Common/WaitableQueue.h"
-#include "Common/WorkerThread.h"
 
 namespace Core
 {

@@ -9,7 +9,7 @@
 
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
-#include "Common/HostFloatMode.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/Debugger/Callstack.h"

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "Common/FloatEstimates.h"
+#include "Common/Math/FloatEstimates.h"
 #include "Core/PowerPC/Interpreter/FloatingPoint.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/PowerPC.h"

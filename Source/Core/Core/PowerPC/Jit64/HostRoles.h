@@ -3,7 +3,7 @@
 #include <cstddef>
 
 #include "Common/IndexSet.h"
-#include "Common/x64Emitter.h"
+#include "Common/X64/x64Emitter.h"
 #include "Core/PowerPC/PowerPCState.h"
 
 // What the host's registers mean in all recompiled code.

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Common/Config/Layers.h"
-#include "Common/GeneratedCode.h"
+#include "Common/X64/GeneratedCode.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/CPU.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"

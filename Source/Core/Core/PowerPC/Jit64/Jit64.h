@@ -5,8 +5,8 @@
 #include <optional>
 #include <unordered_set>
 
-#include "Common/ExecutableMemory.h"
-#include "Common/MemoryFaultHandler.h"
+#include "Common/Memory/ExecutableMemory.h"
+#include "Common/Memory/MemoryFaultHandler.h"
 #include "Core/PowerPC/Jit64/BlockAnalyzer.h"
 #include "Core/PowerPC/Jit64/ConstantPropagation.h"
 #include "Core/PowerPC/Jit64/EmuCodeBlock.h"

@@ -4,7 +4,7 @@
 #include <tuple>
 #include <unordered_map>
 
-#include "Common/OnDemandRegion.h"
+#include "Common/Memory/OnDemandRegion.h"
 #include "Core/PowerPC/Jit64/JitBlock.h"
 
 class Jit64;

@@ -2,7 +2,7 @@
 
 #include <type_traits>
 
-#include "Common/GeneratedCode.h"
+#include "Common/X64/GeneratedCode.h"
 #include "Core/HW/MMIO.h"
 #include "Core/PowerPC/Jit64/EmuCodeBlock.h"
 

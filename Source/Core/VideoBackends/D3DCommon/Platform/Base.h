@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "Common/AutoResetEvent.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 
 // This folder declares what the two Direct3D backends need of their platform, and no more. The

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "Common/Alert.h"
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoCommon/VideoBackendBase.h"
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "Common/WorkerThread.h"
+#include "Common/Threads/WorkerThread.h"
 #include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 #include "VideoCommon/Gfx/StreamRing.h"
 

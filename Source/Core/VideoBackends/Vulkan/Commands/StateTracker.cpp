@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "Common/Alert.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/Vulkan/Commands/CommandBufferManager.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
 #include "VideoBackends/Vulkan/Resources/VKFramebuffer.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "VideoBackends/Vulkan/Resources/VKBuffer.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 

@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "Common/Json.h"
+#include "Common/Files/UserPaths.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 #include "Common/Text.h"
-#include "Common/UserPaths.h"
 
 namespace
 {

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "Common/FileUtil.h"
-#include "Common/FolderWalk.h"
-#include "Common/Json.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/FolderWalk.h"
+#include "Common/Files/UserPaths.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
-#include "Common/UserPaths.h"
 #include "VideoCommon/Textures/HiresTextures.h"
 
 GraphicsModGroup::GraphicsModGroup(std::string game_id) : m_game_id(std::move(game_id)) {}

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Common/Json.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
 

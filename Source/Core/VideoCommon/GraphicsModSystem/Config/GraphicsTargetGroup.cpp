@@ -1,6 +1,6 @@
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsTargetGroup.h"
 
-#include "Common/Json.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
 #include "VideoCommon/Assets/JsonFields.h"
 

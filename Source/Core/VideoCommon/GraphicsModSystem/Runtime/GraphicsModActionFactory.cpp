@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "Common/Json.h"
+#include "Common/Formats/Json.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/CustomPipelineAction.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/MoveAction.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/PrintAction.h"

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "Common/Config/Layers.h"
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
 #include "Core/System.h"

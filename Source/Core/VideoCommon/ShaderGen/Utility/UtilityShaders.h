@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "Common/Rectangle.h"
+#include "Common/Math/Rectangle.h"
 #include "VideoCommon/Registers/EFBReinterpretType.h"
 #include "VideoCommon/Registers/TextureFormats.h"
 #include "VideoCommon/ShaderGen/ShaderConstants.h"

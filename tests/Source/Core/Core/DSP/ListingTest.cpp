@@ -1,8 +1,8 @@
 #include <fmt/core.h>
 
 #include "Common/Config/Layers.h"
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/DSP/DSPDisassembler.h"
 #include "Core/HW/DSPLLE/DSPSymbols.h"

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
 #include "Core/IOS/WiiRoot.h"

@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/HostFloatMode.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/HostFloatMode.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/System.h"
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Source/Core/VideoCommon/ShaderGen/RandomUids.h"
 #include "VideoBackends/D3DCommon/ShaderTranslation.h"

@@ -1,5 +1,5 @@
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Source/Core/VideoBackends/OGL/Triangle.h"
 #include "VideoBackends/OGL/Shaders/OGLPipeline.h"
 #include "VideoBackends/OGL/Shaders/ShaderIncludes.h"

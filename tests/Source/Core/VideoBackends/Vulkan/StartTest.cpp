@@ -2,7 +2,7 @@
 #include <cstring>
 #include <filesystem>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "VideoBackends/StartVideo.h"
 #include "VideoBackends/Vulkan/Device/VulkanContext.h"

@@ -7,7 +7,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include "Common/RegularFile.h"
+#include "Common/Files/RegularFile.h"
 #include "Common/Text.h"
 #include "ImageMagick.h"
 #include "MessageRecorder.h"

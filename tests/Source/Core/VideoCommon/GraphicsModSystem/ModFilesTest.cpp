@@ -2,7 +2,7 @@
 
 #include <fmt/core.h>
 
-#include "Common/Matrix.h"
+#include "Common/Math/Matrix.h"
 #include "RandomDamage.h"
 #include "Source/Core/VideoCommon/GraphicsModSystem/ModRig.h"
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsModGroup.h"

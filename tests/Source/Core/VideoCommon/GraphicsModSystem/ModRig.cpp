@@ -4,9 +4,9 @@
 
 #include <fmt/core.h>
 
-#include "Common/FolderWalk.h"
-#include "Common/RegularFile.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FolderWalk.h"
+#include "Common/Files/RegularFile.h"
+#include "Common/Files/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "launcher/mods/ModChoices.h"

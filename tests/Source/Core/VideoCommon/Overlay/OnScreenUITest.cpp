@@ -1,8 +1,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "Common/Files/UserPaths.h"
 #include "Common/Time.h"
-#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "Core/Config/MainSettings.h"
 #include "OverlayRig.h"

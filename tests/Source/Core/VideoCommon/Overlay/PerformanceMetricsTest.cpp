@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "Common/FileUtil.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Common/HookableEvent.h"
-#include "Common/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "OverlayRig.h"
 #include "VideoCommon/Feed/OutputFrame.h"

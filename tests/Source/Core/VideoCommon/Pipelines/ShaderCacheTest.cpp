@@ -1,7 +1,7 @@
 #include "VideoCommon/Pipelines/ShaderCache.h"
 
-#include "Common/FileUtil.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Pipelines/PipelineUidRecord.h"

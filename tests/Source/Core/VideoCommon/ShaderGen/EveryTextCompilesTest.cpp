@@ -6,7 +6,7 @@
 #include <spirv_cross/spirv.hpp>
 
 #include "AlertRecorder.h"
-#include "Common/UserPaths.h"
+#include "Common/Files/UserPaths.h"
 #include "CompileAsVulkan.h"
 #include "RandomUids.h"
 #include "TemporaryFolder.h"

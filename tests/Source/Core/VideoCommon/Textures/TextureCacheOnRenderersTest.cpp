@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Common/UserPaths.h"
+#include "Common/Files/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "ImageMagick.h"
 #include "Source/Core/VideoCommon/Textures/TextureRig.h"

@@ -5,7 +5,7 @@
 #include <queue>
 #include <string_view>
 
-#include "Common/StdioFile.h"
+#include "Common/Files/StdioFile.h"
 #include "Common/Types.h"
 
 /// An emulated figure base.

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <queue>
 
-#include "Common/StdioFile.h"
+#include "Common/Files/StdioFile.h"
 #include "Common/Types.h"
 
 /// An emulated figure portal.

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "Common/Json.h"
+#include "Common/Formats/Json.h"
 #include "Common/Log.h"
 #include "Core/System.h"
 #include "VideoCommon/Resources/CustomResourceManager.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Common/Matrix.h"
+#include "Common/Math/Matrix.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModAction.h"
 
 /// Shifts what a projection draws, in the units of the eye's space.

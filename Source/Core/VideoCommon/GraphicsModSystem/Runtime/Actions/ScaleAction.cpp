@@ -1,6 +1,6 @@
 #include "VideoCommon/GraphicsModSystem/Runtime/Actions/ScaleAction.h"
 
-#include "Common/SaturatingCast.h"
+#include "Common/Math/SaturatingCast.h"
 
 void ScaleAction::OnEFB(EFBArguments* copy)
 {

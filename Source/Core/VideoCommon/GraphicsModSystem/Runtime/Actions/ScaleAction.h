@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Common/Matrix.h"
+#include "Common/Math/Matrix.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModAction.h"
 
 /// Stretches what a projection draws, or gives a copy a resolution of its own. Z has no effect.

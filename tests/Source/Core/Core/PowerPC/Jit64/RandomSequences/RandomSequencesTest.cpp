@@ -3,9 +3,9 @@
 
 #include <fmt/format.h>
 
-#include "Common/AutoResetEvent.h"
 #include "Common/CPUInfo.h"
 #include "Common/Config/Layers.h"
+#include "Common/Threads/AutoResetEvent.h"
 #include "Core/Config/MainSettings.h"
 #include "Core/CoreTiming.h"
 #include "Core/Debugger/PPCDisassembler.h"
@@ -16,7 +16,7 @@
 #include "Core/PowerPC/MMU/MMU.h"
 #include "Generator.h"
 #include "Reference.h"
-#include "Source/Core/Common/HostX86Disassembler/Walker.h"
+#include "Source/Core/Common/X64/HostX86Disassembler/Walker.h"
 #include "Source/Core/Core/TestMachine.h"
 
 using namespace PowerPC;

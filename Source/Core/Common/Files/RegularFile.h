@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "Common/Files/StdioFile.h"
+#include "Common/Types.h"
+
+// For files that come from strangers: a pipe would never answer, and a device never end.
+namespace FileUtil
+{
+/// More than any text that a person or a tool has written in earnest.
+constexpr u64 MAX_TEXT_FILE_SIZE = 64 << 20;
+
+/// For reading. Not open when the path, links followed, leads to anything else.
+StdioFile OpenRegularFile(const std::string& path);
+/// Nothing when it can't be read whole, or is larger than `max_size`.
+std::optional<std::string> ReadRegularFile(const std::string& path, u64 max_size);
+}  // namespace FileUtil

@@ -1,0 +1,96 @@
+#include "Common/Memory/MemoryFaultHandler.h"
+
+#include <atomic>
+
+#include <signal.h>
+#include <ucontext.h>
+
+#include "Common/Alert.h"
+
+namespace Common
+{
+namespace
+{
+constexpr int REGISTER_PLACES[] = {REG_RAX, REG_RCX, REG_RDX, REG_RBX, REG_RSP, REG_RBP,
+                                   REG_RSI, REG_RDI, REG_R8,  REG_R9,  REG_R10, REG_R11,
+                                   REG_R12, REG_R13, REG_R14, REG_R15};
+
+std::atomic<const std::function<bool(FaultContext&)>*> s_handle;
+struct sigaction s_earlier_segv, s_earlier_bus;
+
+greg_t* GetRegisters(void* context)
+{
+  return static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
+}
+
+void PassOn(const struct sigaction& earlier, int number, siginfo_t* info, void* context)
+{
+  if (earlier.sa_handler == SIG_DFL || earlier.sa_handler == SIG_IGN)
+  {
+    // A fault comes again when its instruction does; a signal that someone has sent does not.
+    sigaction(number, &earlier, nullptr);
+    if (info->si_code <= 0)
+      raise(number);
+  }
+  else if (earlier.sa_flags & SA_SIGINFO)
+  {
+    earlier.sa_sigaction(number, info, context);
+  }
+  else
+  {
+    earlier.sa_handler(number);
+  }
+}
+
+void OnSignal(int number, siginfo_t* info, void* system_context)
+{
+  const auto* const handle = s_handle.load();
+  const bool is_fault = info->si_code > 0;
+  FaultContext context(system_context);
+  if (!is_fault || !handle || !(*handle)(context))
+    PassOn(number == SIGSEGV ? s_earlier_segv : s_earlier_bus, number, info, system_context);
+}
+}  // namespace
+
+u64 FaultContext::GetRegister(u32 number) const
+{
+  return u64(GetRegisters(m_context)[REGISTER_PLACES[number]]);
+}
+
+void FaultContext::SetRegister(u32 number, u64 value)
+{
+  GetRegisters(m_context)[REGISTER_PLACES[number]] = greg_t(value);
+}
+
+const u8* FaultContext::GetInstruction() const
+{
+  return reinterpret_cast<const u8*>(GetRegisters(m_context)[REG_RIP]);
+}
+
+void FaultContext::SetInstruction(const u8* address)
+{
+  GetRegisters(m_context)[REG_RIP] = reinterpret_cast<greg_t>(address);
+}
+
+MemoryFaultHandler::MemoryFaultHandler(std::function<bool(FaultContext&)> handle)
+    : m_handle(std::move(handle))
+{
+  ASSERT(LogType::Alert, !s_handle);
+  s_handle = &m_handle;
+
+  struct sigaction action = {};
+  action.sa_sigaction = &OnSignal;
+  // Whoever reports a stack overflow needs the other stack.
+  action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+  sigemptyset(&action.sa_mask);
+  sigaction(SIGSEGV, &action, &s_earlier_segv);
+  sigaction(SIGBUS, &action, &s_earlier_bus);
+}
+
+MemoryFaultHandler::~MemoryFaultHandler()
+{
+  sigaction(SIGSEGV, &s_earlier_segv, nullptr);
+  sigaction(SIGBUS, &s_earlier_bus, nullptr);
+  s_handle = nullptr;
+}
+}  // namespace Common
