@@ -1,8 +1,8 @@
 # Every library that the build calls, as one imported target each.
 
 # scripts/build-libraries keeps what Debian 12 doesn't have in a folder named after its own text.
-set(recipe ${CMAKE_SOURCE_DIR}/scripts/build-libraries)
-set_property(DIRECTORY ${CMAKE_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${recipe})
+set(recipe ${PROJECT_SOURCE_DIR}/scripts/build-libraries)
+set_property(DIRECTORY ${PROJECT_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${recipe})
 file(SHA256 ${recipe} key)
 string(SUBSTRING ${key} 0 16 key)
 if("$ENV{XDG_CACHE_HOME}" STREQUAL "")
@@ -20,7 +20,6 @@ find_package(fmt 9 REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(LibLZMA REQUIRED)
 find_package(BZip2 REQUIRED)
-find_package(OpenSSL REQUIRED)
 if(MORVIN_TESTS)
   find_package(GTest REQUIRED)
   find_package(benchmark REQUIRED)
@@ -29,7 +28,7 @@ endif()
 # An imported target NAME from the pkg-config module MODULE.
 function(import_pkg_config name module)
   string(MAKE_C_IDENTIFIER ${module} id)
-  pkg_check_modules(${id} REQUIRED IMPORTED_TARGET GLOBAL ${module})
+  pkg_check_modules(${id} REQUIRED IMPORTED_TARGET ${module})
   add_library(${name} ALIAS PkgConfig::${id})
 endfunction()
 import_pkg_config(zstd::zstd libzstd)
@@ -41,11 +40,11 @@ import_pkg_config(enet::enet libenet)
 # An imported target NAME from a header and, unless it is header-only, a library.
 function(import_library name header)
   string(MAKE_C_IDENTIFIER ${name} id)
-  find_path(${id}_INCLUDE ${header} REQUIRED)
-  add_library(${name} INTERFACE IMPORTED GLOBAL)
+  find_path(${id}_INCLUDE ${header} REQUIRED NO_CACHE)
+  add_library(${name} INTERFACE IMPORTED)
   target_include_directories(${name} SYSTEM INTERFACE ${${id}_INCLUDE})
   foreach(library IN LISTS ARGN)
-    find_library(${id}_${library} ${library} REQUIRED)
+    find_library(${id}_${library} ${library} REQUIRED NO_CACHE)
     target_link_libraries(${name} INTERFACE ${${id}_${library}})
   endforeach()
 endfunction()
@@ -61,18 +60,22 @@ import_library(curl::headers curl/curl.h)
 
 # Debian's CMake package of glslang fails without the command-line tools, so pkg-config describes it.
 # The library has no type information: a file that uses its classes needs -fno-sanitize=vptr.
-pkg_check_modules(glslang REQUIRED IMPORTED_TARGET GLOBAL spirv glslang)
+pkg_check_modules(glslang REQUIRED IMPORTED_TARGET spirv glslang)
 import_library(glslang::glslang glslang/Public/ShaderLang.h glslang-default-resource-limits)
 target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang)
 
-# A folder may have been found in an older prefix, which must not outlive a change of the recipe.
-set(SDL3_DIR SDL3_DIR-NOTFOUND)
-find_package(SDL3 3.2 REQUIRED PATHS ${built_libraries}/SDL3)
-if(NOT TARGET SDL3::SDL3)
-  add_library(SDL3::SDL3 ALIAS SDL3::SDL3-static)
+# What only the launcher calls; a program which embeds the core may have its own.
+if(PROJECT_IS_TOP_LEVEL)
+  find_package(OpenSSL REQUIRED)
+  # A folder may have been found in an older prefix, which must not outlive a change of the recipe.
+  set(SDL3_DIR SDL3_DIR-NOTFOUND)
+  find_package(SDL3 3.2 REQUIRED PATHS ${built_libraries}/SDL3)
+  if(NOT TARGET SDL3::SDL3)
+    add_library(SDL3::SDL3 ALIAS SDL3::SDL3-static)
+  endif()
 endif()
 
-add_library(VulkanMemoryAllocator INTERFACE IMPORTED GLOBAL)
+add_library(VulkanMemoryAllocator INTERFACE IMPORTED)
 target_include_directories(VulkanMemoryAllocator SYSTEM INTERFACE ${built_libraries}/vma/include)
 
-add_subdirectory(${CMAKE_SOURCE_DIR}/cmake/imgui)
+add_subdirectory(${PROJECT_SOURCE_DIR}/cmake/imgui)
