@@ -216,6 +216,23 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
       {"andcf AC0.M, 0x8001", 0x8003'0000, 0x8003'0000, 0x40},
       {"sbset 0; andf AC0.M, 0x8004", 0x8003'0000, 0x8003'0000, 0},
 
+      {"asl ACC0, 2", 0x1, 0x4, 0x20},
+      {"lri AX1.H, -4; lsrnrx ACC0, AX1.H", 0x80'0000'0000, 0x08'0000'0000, 0x30},
+      {"lri AC1.M, -4; asrnr ACC0, AC1.M", 0x80'0000'0000, 0xF8'0000'0000, 0x38},
+      {"xori AC0.M, 10", 0xC'0000, 0x6'0000, 0x20},
+      {"lri AX1.H, 10; andr AC0.M, AX1.H", 0xC'0000, 0x8'0000, 0x20},
+      {"lri AX1.H, 10; orr AC0.M, AX1.H", 0xC'0000, 0xE'0000, 0x20},
+      {"lri AC1.M, 10; andc AC0.M, AC1.M", 0xC'0000, 0x8'0000, 0x20},
+      {"lri AC1.M, 10; orc AC0.M, AC1.M", 0xC'0000, 0xE'0000, 0x20},
+      {"lri AC1.M, 10; xorc AC0.M, AC1.M", 0xC'0000, 0x6'0000, 0x20},
+      {"clr ACC0", 5, 0, 0x24},
+      {"tst ACC0", 5, 5, 0x20},
+      {"lri PROD.L, 1; tstprod", 0, 0, 0x20},
+      {"lri AX1.H, -2; tstaxh AX1.H", 0, 0, 0x28},
+      {"lri AC1.M, 3; mov ACC0, ACC1", 7, 0x3'0000, 0x20},
+      {"lri AX1.H, -2; movr ACC0, AX1.H", 7, 0xFF'FFFE'0000, 0x28},
+      {"sbset 0; sbset 1; sbclr 0", 0, 0, 0x80},
+
       {"lri AC0.H, 0x1280", 1, 0x80'0000'0001, 0},
       {"lri AC0.M, 0x8000", 1, 0x00'8000'0001, 0},
       {"set40; lris AC0.M, -128", 1, 0xFF'FF80'0000, 0},
@@ -224,6 +241,15 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
       {"lri CR, 0x1234; mrr AC0.L, CR; lri PROD.H, 0x5678; mrr AC0.M, PROD.H", 0, 0x78'0034, 0},
       {"lri ST1, 1; lri ST1, 2; mrr AC0.M, ST1; mrr AC0.L, ST1", 0, 0x2'0001, 0},
       {"lri AR1, 1; ilrr AC0.M, AR1", 0, 0x1'0000, 0},
+      {"lri AR1, 1; ilrrd AC0.M, AR1; mrr AC0.L, AR1", 0, 0x1'0000, 0},
+      {"lri AR1, 1; ilrri AC0.M, AR1; mrr AC0.L, AR1", 0, 0x1'0002, 0},
+      {"lri AR1, 1; lri IX1, 4; ilrrn AC0.M, AR1; mrr AC0.L, AR1", 0, 0x1'0005, 0},
+      {"si 5, 9; lri AR1, 5; lrrd AC0.M, AR1; mrr AC0.L, AR1", 0, 0x9'0004, 0},
+      {"si 5, 9; lri AR1, 5; lri IX1, 3; lrrn AC0.M, AR1; mrr AC0.L, AR1", 0, 0x9'0008, 0},
+      {"lri AR1, 5; srrd AR1, AC0.M; lr AC0.H, 5; mrr AC0.L, AR1", 0x9'0000, 0x09'0009'0004, 0},
+      {"lri AR1, 5; lri IX1, 3; srrn AR1, AC0.M; lr AC0.H, 5; mrr AC0.L, AR1", 0x9'0000,
+       0x09'0009'0008, 0},
+      {"srsh 5, AC0.H; lr AC0.L, 5", 0x12'0000'0000, 0x12'0000'0012, 0},
 
       {"lri AX0.L, 0x8000; mrr AX0.H, AX0.L; mul AX0.L, AX0.H; movp ACC0", 0, 0x8000'0000, 0x10},
       {"lri AX0.H, 3; m0; mulaxh; mulmv AX1.L, AX1.H, ACC0", 0, 9, 0x20},
@@ -233,7 +259,31 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
       {"lris AX0.L, -1; lris AX1.H, -1; set15; mulx AX0.L, AX1.H; movnp ACC0", 0, 0x1'FFFE, ANY},
       {"lris AX0.L, -1; lris AX1.L, -1; set15; msubx AX0.L, AX1.L; movnp ACC0", 0, 2, ANY},
       {"lris AX1.H, 5; mulcmvz AC0.M, AX1.H, ACC0; addp ACC0", 0x3'0000, 30, ANY},
+      {"lri AX0.H, 3; m0; m2; mulaxh; movp ACC0", 0, 18, 0x20},
+      {"lris AX0.L, -1; lris AX1.L, -1; set15; clr15; mulx AX0.L, AX1.L; movp ACC0", 0, 2, ANY},
+      // The accumulator gets the product from before, and `addp` adds the new one, which is 20.
+      {"lri AX0.L, 2; lri AX0.H, 5; lri PROD.L, 0x8001; mulmvz AX0.L, AX0.H, ACC0; addp ACC0", 7,
+       0x1'0014, 0x20},
+      {"lri AX0.L, 2; lri AX1.L, 5; lri PROD.L, 0x8001; mulxmvz AX0.L, AX1.L, ACC0; addp ACC0", 7,
+       0x1'0014, 0x20},
+      {"lri AX0.L, 2; lri AX1.L, 5; lri PROD.L, 3; mulxac AX0.L, AX1.L, ACC0; addp ACC0", 7, 30,
+       0x20},
+      {"lri AX0.L, 2; lri AX1.L, 5; lri PROD.L, 3; mulxmv AX0.L, AX1.L, ACC0; addp ACC0", 7, 23,
+       0x20},
+      {"lri AC1.M, 2; lri AX1.H, 5; lri PROD.L, 3; mulcac AC1.M, AX1.H, ACC0; addp ACC0", 7, 30,
+       0x20},
+      {"lri AC1.M, 2; lri AX1.H, 5; lri PROD.L, 3; mulcmv AC1.M, AX1.H, ACC0; addp ACC0", 7, 23,
+       0x20},
+      {"lri AX1.H, 5; mulc AC0.M, AX1.H; movp ACC0", 0x3'0000, 30, 0x20},
+      {"lri AX1.H, 5; lri PROD.L, 1; maddc AC0.M, AX1.H; movp ACC0", 0x3'0000, 31, 0x20},
+      {"lri AX1.H, 5; lri PROD.L, 1; msubc AC0.M, AX1.H; movnp ACC0", 0x3'0000, 29, 0x20},
+      {"lri AX0.L, 3; lri AX0.H, 5; lri PROD.L, 1; msub AX0.L, AX0.H; movnp ACC0", 0, 29, 0x20},
 
+      {"lri AR1, 5; nx'dr : AR1; mrr AC0.L, AR1", 0, 4, 0},
+      {"lri AR1, 5; nx'ir : AR1; mrr AC0.L, AR1", 0, 6, 0},
+      {"lri AC1.M, 7; nx'mv : AX1.H, AC1.M; mrr AC0.L, AX1.H", 0, 7, 0},
+      {"lri AR1, 5; lri IX1, 3; nx'sn : AR1, AC0.M; lr AC0.H, 5; mrr AC0.L, AR1", 0x9'0000,
+       0x09'0009'0008, 0},
       // An extended load lands after the main operation, in the mode from before it.
       {"si 0, 5; lris AX0.L, 1; addaxl'l ACC0, AX0.L : AX0.L, AR0", 0, 1, ANY},
       {"si 0, 0x8001; set40; set16'l : AC0.M, AR0", 1, 0xFF'8001'0000, 0},
@@ -252,5 +302,43 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
     RunToHalt();
     EXPECT_EQ(g_dsp.AccLong(0), Wrapped(s64(c.after))) << c.code;
     EXPECT_TRUE(c.flags == ANY || c.flags == (g_dsp.sr & 0xFF)) << c.code << ": " << g_dsp.sr;
+  }
+}
+
+TEST_P(EveryDSPEngine, MovesTwoWordsBesideAnOperation)
+{
+  // AR0 points at a 1 and AR3 at a 2, and AC0.M holds a 3.
+  constexpr u16 FIRST = 0x10, SECOND = 0x800, FIRST_STEP = 0x20, SECOND_STEP = 0x30;
+  const struct
+  {
+    const char *name, *operands;
+    int ax0_l, ax0_h, ax1_l;
+    int at_first, at_second;
+  } cases[] = {
+      {"ls", "AX0.L, AC0.M", 1, 0, 0, 1, 3},
+      {"sl", "AC0.M, AX0.L", 2, 0, 0, 3, 2},
+      {"ld", "AX0.L, AX1.L, AR0", 1, 0, 2, 1, 2},
+      {"ldax", "AX0, AR0", 2, 1, 0, 1, 2},
+  };
+  for (const auto& c : cases)
+  {
+    for (const std::string steps : {"", "n", "m", "nm"})
+    {
+      SCOPED_TRACE(c.name + steps);
+      Load(Assemble(fmt::format("nx'{}{} : {}; halt", c.name, steps, c.operands)));
+      static_cast<RegisterFile&>(g_dsp) = RegisterFile();
+      g_dsp.SetAccLong(0, 0x30000);
+      g_dsp.ar[0] = FIRST, g_dsp.ix[0] = FIRST_STEP, g_dsp.dram[FIRST] = 1;
+      g_dsp.ar[3] = SECOND, g_dsp.ix[3] = SECOND_STEP, g_dsp.dram[SECOND] = 2;
+      RunToHalt();
+
+      EXPECT_EQ(g_dsp.ax[0].l, c.ax0_l);
+      EXPECT_EQ(g_dsp.ax[0].h, c.ax0_h);
+      EXPECT_EQ(g_dsp.ax[1].l, c.ax1_l);
+      EXPECT_EQ(g_dsp.dram[FIRST], c.at_first);
+      EXPECT_EQ(g_dsp.dram[SECOND], c.at_second);
+      EXPECT_EQ(g_dsp.ar[0], FIRST + (steps.starts_with('n') ? FIRST_STEP : 1));
+      EXPECT_EQ(g_dsp.ar[3], SECOND + (steps.ends_with('m') ? SECOND_STEP : 1));
+    }
   }
 }

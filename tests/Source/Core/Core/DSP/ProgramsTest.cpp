@@ -198,6 +198,7 @@ TEST_P(EveryDSPEngine, FindsItsWayThroughSmallPrograms)
       {"a count from a stack", "lri ST1, 300; loop ST1; inc ACC0; halt", 300},
       {"a loop's end without its loop", "jmp last; loopi 5; last: inc ACC0; halt", 1},
       {"a halt in a subroutine", "call stop; inc ACC0; stop: halt", 0, 1},
+      {"a jump to a register", "lri AR1, out; jmpr AR1; inc ACC0; out: halt", 0},
       {"jumps between blocks",
        "lri AC1.L, 50; a: inc ACC0; jmp b; c: jmp a; b: dec ACC1; jnz c; halt", 50},
       {"an exception at a loop's end", handlers + "sbset 3; loopi 4; lrr AX0.L, AR0; halt", 4},
