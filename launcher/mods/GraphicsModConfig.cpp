@@ -1,11 +1,13 @@
 #include "launcher/mods/GraphicsModConfig.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <tuple>
 
 #include "Common/Files/FolderWalk.h"
 #include "Common/Formats/Json.h"
+#include "launcher/FreePath.h"
 #include "launcher/UserFile.h"
 
 namespace Launcher
@@ -32,19 +34,29 @@ std::string GetModKey(const picojson::value& element)
   return MakeModKey(Common::ReadJsonString(mod, "source") == "system", *path);
 }
 
-/// Empty when the list is missing or no object.
-picojson::object ReadEnableList(const fs::path& path)
+/// None when the list is missing or no object.
+std::optional<picojson::object> ReadEnableList(const fs::path& path)
 {
   picojson::value root;
   std::string error;
   if (!Common::ParseJsonFile(path, &root, &error) || !root.is<picojson::object>())
-    return {};
+    return std::nullopt;
   return root.get<picojson::object>();
+}
+
+/// Copies what a hand has left as no valid list, before a new one takes its place.
+bool BackUpDamagedList(const fs::path& path, std::string* error)
+{
+  std::string text;
+  if (!ReadUserFile(path, &text, error))
+    return false;
+  const fs::path copy = MakeUniqueLinkPath(path.parent_path(), path.filename().string() + ".bak");
+  return text.empty() || WriteUserFile(copy, text, error);
 }
 
 std::set<std::string> ReadEnabledKeys(const fs::path& path)
 {
-  const picojson::object list = ReadEnableList(path);
+  const picojson::object list = ReadEnableList(path).value_or(picojson::object());
   const auto mods = list.find("mods");
   if (mods == list.end() || !mods->second.is<picojson::array>())
     return {};
@@ -159,8 +171,12 @@ bool WriteGraphicsModConfig(const fs::path& user_directory, std::string_view dis
                             const std::vector<GraphicsModEntry>& entries, std::string* error)
 {
   const fs::path path = GetGraphicsModConfigPath(user_directory, disc_id);
-  picojson::object list = ReadEnableList(path);
-  picojson::value& mods_value = list["mods"];
+  std::optional<picojson::object> list = ReadEnableList(path);
+  if (!list && !BackUpDamagedList(path, error))
+    return false;
+  if (!list)
+    list.emplace();
+  picojson::value& mods_value = (*list)["mods"];
   if (!mods_value.is<picojson::array>())
     mods_value = picojson::value(picojson::array());
   picojson::array& mods = mods_value.get<picojson::array>();
@@ -178,6 +194,6 @@ bool WriteGraphicsModConfig(const fs::path& user_directory, std::string_view dis
     }
     mod->get<picojson::object>()["enabled"] = picojson::value(entry.enabled);
   }
-  return WriteUserFile(path, picojson::value(list).serialize(true), error);
+  return WriteUserFile(path, picojson::value(*list).serialize(true), error);
 }
 }  // namespace Launcher

@@ -228,4 +228,11 @@ TEST_F(Mods, ShareTheEnableListWithOtherTools)
 }
 )");
   EXPECT_TRUE(CollectGraphicsModEntries(user, {}, ID)[1].enabled);
+
+  // A hand has left a comma too many.
+  const std::string damaged = R"({"mods": [{"path": "gone", "enabled": true},]})";
+  folder.Write("user/Config/GraphicMods/GXQE01.json", damaged);
+  ASSERT_TRUE(WriteGraphicsModConfig(user, ID, mods));
+  EXPECT_TRUE(CollectGraphicsModEntries(user, {}, ID)[1].enabled);
+  EXPECT_EQ(ReadWholeFile(user / "Config/GraphicMods/GXQE01.json.bak"), damaged);
 }
