@@ -15,13 +15,17 @@ namespace
 void DrawPlayers(ControllerState* controllers, const FrontendSettings& settings)
 {
   const std::vector<std::string> devices = controllers->GetDevices();
-  const std::vector<std::string> choices = controllers->GetDeviceChoices();
 
   const std::size_t rows = std::min(devices.size() + 1, ControllerState::PLAYERS);
   for (std::size_t player = 0; player < rows; ++player)
   {
-    if (player == devices.size() && choices.size() == devices.size())
+    const std::vector<std::string> choices = controllers->GetDeviceChoices(player);
+    if (player == devices.size() &&
+        std::ranges::all_of(choices, [&](const std::string& device)
+                            { return std::ranges::count(devices, device) != 0; }))
+    {
       break;  // there is nothing left to drive with
+    }
     std::vector<std::string> labels;
     for (const std::string& device : choices)
     {

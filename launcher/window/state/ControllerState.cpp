@@ -59,7 +59,7 @@ std::vector<std::string> ControllerState::GetDevices() const
   return {spare};
 }
 
-std::vector<std::string> ControllerState::GetDeviceChoices() const
+std::vector<std::string> ControllerState::GetDeviceChoices(std::size_t player) const
 {
   const FrontendSettings& settings = m_settings->Get();
   std::vector<std::string> choices{std::string(KEYBOARD_DEVICE)};
@@ -73,7 +73,15 @@ std::vector<std::string> ControllerState::GetDeviceChoices() const
     if (std::ranges::count(choices, device) == 0)
       choices.push_back(device);
   }
+  if (IsWheelOfAnother(player, settings.wheel_device))
+    std::erase(choices, settings.wheel_device);
   return choices;
+}
+
+bool ControllerState::IsWheelOfAnother(std::size_t player, std::string_view device) const
+{
+  const FrontendSettings& settings = m_settings->Get();
+  return player != 0 && settings.steering_wheel && device == settings.wheel_device;
 }
 
 std::string ControllerState::GetSpareDevice() const
@@ -91,6 +99,8 @@ bool ControllerState::WriteProfile(const std::vector<std::string>& devices)
 
 void ControllerState::SetDevice(std::size_t player, const std::string& device)
 {
+  if (IsWheelOfAnother(player, device))
+    return;
   std::vector<std::string> devices = GetDevices();
   devices.resize(std::max(devices.size(), player + 1));
   const auto other = std::ranges::find(devices, device);
@@ -212,9 +222,17 @@ void ControllerState::ChangeWheel(const std::function<void(FrontendSettings*)>& 
           std::erase(devices, settings->wheel_device);
         if (devices.empty())
           devices = {GetSpareDevice()};
+        // Who drove with the new wheel gets the device that it replaces, unless that was a wheel.
+        const auto other = std::find(devices.begin() + 1, devices.end(), changed.wheel_device);
+        const bool was_taken = changed.steering_wheel && other != devices.end();
+        if (was_taken && settings->steering_wheel)
+          devices.erase(other);
+        else if (was_taken)
+          *other = devices[0];
         // The profile is written from the settings file. It changes only where the wheel drives.
         const bool concerns_profile = changed.steering_wheel || settings->steering_wheel;
-        if (!(concerns_profile ? GenerateControllerProfile(user_directory, devices, &changed, error)
+        const auto generate = was_taken ? GenerateAllPorts : GenerateControllerProfile;
+        if (!(concerns_profile ? generate(user_directory, devices, &changed, error)
                                : SaveFrontendSettings(user_directory, changed, error)))
           return false;
         *settings = std::move(changed);

@@ -44,9 +44,9 @@ public:
   /// what is there.
   std::vector<std::string> GetDevices() const;
   /// Those that a player can have. What is unplugged stays while it has a player.
-  std::vector<std::string> GetDeviceChoices() const;
+  std::vector<std::string> GetDeviceChoices(std::size_t player) const;
   /// Without a device the player leaves, and those behind move up. A device that another player has
-  /// is swapped.
+  /// is swapped, but for the wheel: it is the first player's.
   void SetDevice(std::size_t player, const std::string& device);
   void SetBoostOnX(bool boost_on_x);
   /// Writes the profile anew.
@@ -75,6 +75,7 @@ public:
   void CancelDetection();
 
 private:
+  bool IsWheelOfAnother(std::size_t player, std::string_view device) const;
   /// What someone without a device drives with.
   std::string GetSpareDevice() const;
   void PollZDetection(Time now);

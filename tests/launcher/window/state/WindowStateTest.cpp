@@ -235,7 +235,8 @@ TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
   PlugIn({"Wheel", "A"}, {}, {0, 0, 1, -1});
   EXPECT_EQ(Load().wheel_gas, "Full Axis 3-");
   controllers.SetDevice(1, KEYBOARD);
-  EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/Wheel", KEYBOARD));
+  controllers.SetDevice(1, "SDL/0/Wheel");
+  EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/Wheel", KEYBOARD)) << "it has a player";
   EXPECT_TRUE(Load().steering_wheel);
   state->settings.Set(&FrontendSettings::wheel_gas, "no axis");
   controllers.ResetProfile();
@@ -246,7 +247,18 @@ TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
   controllers.SetWheel(false);
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A"));
 
+  // A gamepad that another player has becomes the wheel.
+  controllers.SetDevice(0, KEYBOARD);
+  controllers.SetDevice(1, "SDL/0/A");
+  controllers.SetWheelDevice("SDL/0/A");
   controllers.SetWheel(true);
+  EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A", KEYBOARD));
+  controllers.SetWheelDevice("SDL/0/Wheel");
+  controllers.SetDevice(1, "SDL/0/A");
+  controllers.SetWheelDevice("SDL/0/A");
+  EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A"));
+  controllers.SetWheelDevice("SDL/0/Wheel");
+
   PlugIn({"A"});
   EXPECT_TRUE(controllers.PrepareRace(""));
   EXPECT_THAT(Load().controllers, ElementsAre("SDL/0/A")) << "the wheel is unplugged";
