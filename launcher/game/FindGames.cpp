@@ -15,10 +15,12 @@ namespace fs = std::filesystem;
 
 std::vector<DiscImage> FindDiscImages(std::span<const fs::path> folders)
 {
+  const std::vector<std::string> extensions(std::begin(IMAGE_EXTENSIONS),
+                                            std::end(IMAGE_EXTENSIONS));
   std::vector<DiscImage> images;
   for (const fs::path& folder : folders)
   {
-    for (const fs::path path : Common::DoFileSearch({folder}, {".iso", ".rvz", ".wbfs"}, false))
+    for (const fs::path path : Common::DoFileSearch({folder}, extensions, false))
     {
       std::error_code unreadable;
       const bool is_listed =

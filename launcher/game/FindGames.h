@@ -3,10 +3,15 @@
 #include <filesystem>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace Launcher
 {
+/// How the files of disc images are named, and the same for the player.
+constexpr std::string_view IMAGE_EXTENSIONS[] = {".iso", ".rvz", ".wia", ".wbfs"};
+constexpr char IMAGE_FORMATS[] = "ISO, RVZ, WIA or WBFS";
+
 struct DiscImage
 {
   std::filesystem::path path;

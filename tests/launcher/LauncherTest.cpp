@@ -113,6 +113,16 @@ struct LauncherProgram : testing::Test
         std::vector<std::string>{desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
     ASSERT_TRUE(WaitFor([&] { return screen.ShowsButton(); }));
   }
+  /// Runs it to its end. No message box waits for its click.
+  std::optional<int> RunWithoutScreen(const std::vector<std::string>& arguments) const
+  {
+    std::vector<std::string> command{"env", "-u", "DISPLAY", "-u", "XDG_RUNTIME_DIR"};
+    command.insert(command.end(), {desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    Process blind(command);
+    WaitFor([&] { return blind.GetExitCode().has_value(); });
+    return blind.GetExitCode();
+  }
   static bool Do(const std::string& commands)
   {
     return std::system(("xdotool " + commands).c_str()) == 0;
@@ -207,21 +217,28 @@ TEST_F(LauncherProgram, AsksBeforeTheRaceIsLeft)
 
 TEST_F(LauncherProgram, RefusesDamagedSettingsAndASecondStart)
 {
-  // Without a screen no message box waits for its click.
-  const auto start_blind = [&]
-  {
-    Process blind({"env", "-u", "DISPLAY", "-u", "XDG_RUNTIME_DIR", desk.launcher / "tovrax-morvin",
-                   "--user-dir", desk.user});
-    WaitFor([&] { return blind.GetExitCode().has_value(); });
-    return blind.GetExitCode();
-  };
   Start();
   const std::string damaged = "fullscreen=maybe\n";
   WriteWholeFile(desk.user / "config.ini", damaged);
-  EXPECT_EQ(start_blind(), 1);
+  EXPECT_EQ(RunWithoutScreen({}), 1);
   program.reset();
-  EXPECT_EQ(start_blind(), 2);
+  EXPECT_EQ(RunWithoutScreen({}), 2);
   EXPECT_EQ(ReadWholeFile(desk.user / "config.ini"), damaged);
+}
+
+TEST_F(LauncherProgram, ExtractsAnImageWithoutAWindow)
+{
+  const fs::path image = desk.home / "race.iso", game = desk.home / "GXQE01";
+  Bytes contents = MakeSampleDisc().Build();
+  WriteWholeFile(image, contents);
+  EXPECT_EQ(RunWithoutScreen({"--extract", image}), 0);
+  EXPECT_TRUE(fs::exists(game / "sys/main.dol"));
+
+  fs::remove_all(game);
+  contents.resize(contents.size() / 2);
+  WriteWholeFile(image, contents);
+  EXPECT_EQ(RunWithoutScreen({"--extract", image}), 1);
+  EXPECT_FALSE(fs::exists(game));
 }
 
 TEST_F(LauncherProgram, OpensOneFileDialogForADoubleClick)

@@ -59,7 +59,7 @@ void DrawGameFiles(SectionContext* context)
       game.ChooseImage(found.path);
     ImGui::PopID();
   }
-  if (Widgets::ActionRow("other image", "Choose a disc image...", "ISO, RVZ or WBFS", {}))
+  if (Widgets::ActionRow("other image", "Choose a disc image...", IMAGE_FORMATS, {}))
   {
     context->Pick(PathPicker::Kind::DiscImage,
                   [&game](const auto& path) { game.ChooseImage(path); });

@@ -28,7 +28,8 @@ void DrawNextStep(SectionContext* context)
       DrawWork(&state.game);
       break;
     case WindowState::NextStep::ChooseImage:
-      if (Widgets::PrimaryButton("next", "Choose a disc image", "ISO, RVZ or WBFS of the game"))
+      if (Widgets::PrimaryButton("next", "Choose a disc image",
+                                 std::string(IMAGE_FORMATS) + " of the game"))
       {
         context->Pick(PathPicker::Kind::DiscImage,
                       [&state](const auto& path) { state.game.ChooseImage(path); });

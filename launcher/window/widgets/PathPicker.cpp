@@ -1,6 +1,7 @@
 #include "launcher/window/widgets/PathPicker.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <mutex>
 #include <optional>
@@ -15,6 +16,7 @@
 #include <imgui_internal.h>
 
 #include "Common/Text.h"
+#include "launcher/game/FindGames.h"
 #include "launcher/settings/TextRules.h"
 #include "launcher/window/widgets/Widgets.h"
 
@@ -27,13 +29,24 @@ namespace
 /// In the order of `PathPicker::Kind`.
 constexpr const char* TITLES[] = {"Choose a disc image", "Choose an extracted game folder",
                                   "Choose a mod folder"};
-constexpr SDL_DialogFileFilter IMAGE_FILTERS[] = {{"Disc images", "iso;ISO;rvz;RVZ;wbfs;WBFS"},
-                                                  {"All files", "*"}};
 
 bool IsImageName(const fs::path& path)
 {
-  const std::string extension = ToLowerAscii(path.extension().string());
-  return extension == ".iso" || extension == ".rvz" || extension == ".wbfs";
+  return std::ranges::count(IMAGE_EXTENSIONS, ToLowerAscii(path.extension().string())) != 0;
+}
+
+/// In both cases, since some dialogs tell them apart: "iso;ISO;rvz;RVZ".
+std::string MakeImagePattern()
+{
+  std::string pattern;
+  for (const std::string_view extension : IMAGE_EXTENSIONS)
+  {
+    const std::string name(extension.substr(1));
+    pattern += (pattern.empty() ? "" : ";") + name + ";";
+    for (const char letter : name)
+      pattern += char(std::toupper(letter));
+  }
+  return pattern;
 }
 
 /// The player's downloads, or the home folder.
@@ -90,10 +103,11 @@ void PathPicker::OpenSystemDialog()
   SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_WINDOW_POINTER, SDL_GetKeyboardFocus());
   if (m_kind == Kind::DiscImage)
   {
-    SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_FILTERS_POINTER,
-                           const_cast<SDL_DialogFileFilter*>(IMAGE_FILTERS));
-    SDL_SetNumberProperty(properties, SDL_PROP_FILE_DIALOG_NFILTERS_NUMBER,
-                          std::size(IMAGE_FILTERS));
+    // The dialog reads them until it closes.
+    static const std::string pattern = MakeImagePattern();
+    static SDL_DialogFileFilter filters[] = {{"Disc images", pattern.c_str()}, {"All files", "*"}};
+    SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_FILTERS_POINTER, filters);
+    SDL_SetNumberProperty(properties, SDL_PROP_FILE_DIALOG_NFILTERS_NUMBER, std::size(filters));
   }
   // The dialog may answer after this object has gone, so the answer has owners on both sides.
   SDL_ShowFileDialogWithProperties(
@@ -199,7 +213,7 @@ void PathPicker::DrawEntries(float height)
     }
     if (m_entries.empty())
       Widgets::Text(m_kind == Kind::DiscImage
-                        ? "No disc image (.iso, .rvz, .wbfs) lies here."
+                        ? "No disc image (" + std::string(IMAGE_FORMATS) + ") lies here."
                         : "No further folder lies in this one. Is it the right one?",
                     Color::MUTED);
   }

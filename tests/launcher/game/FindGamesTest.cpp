@@ -14,7 +14,7 @@ TEST(FindGames, ListsTheImagesOfOurGame)
 {
   const TemporaryFolder folder;
   TestDisc disc = MakeSampleDisc();
-  for (const char* name : {"b/game.ISO", "b/game.bin", "b/deeper/game.iso"})
+  for (const char* name : {"b/game.ISO", "b/game.bin", "b/game.wia", "b/deeper/game.iso"})
   {
     folder.Write(name, "");
     WriteWholeFile(folder / name, disc.Build());
@@ -26,9 +26,10 @@ TEST(FindGames, ListsTheImagesOfOurGame)
 
   const std::vector<fs::path> folders{folder / "a", folder / "b", folder / "c"};
   const std::vector<DiscImage> images = FindDiscImages(folders);
-  ASSERT_EQ(images.size(), 1u);
+  ASSERT_EQ(images.size(), 2u);
   EXPECT_EQ(images[0].path, folder / "b/game.ISO");
   EXPECT_EQ(images[0].disc_id, "GXQE01");
+  EXPECT_EQ(images[1].path, folder / "b/game.wia");
 }
 
 TEST(FindGames, StartsWithTheGameThatWasChosen)
