@@ -230,7 +230,7 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
       {"lri PROD.L, 1; tstprod", 0, 0, 0x20},
       {"lri AX1.H, -2; tstaxh AX1.H", 0, 0, 0x28},
       {"lri AC1.M, 3; mov ACC0, ACC1", 7, 0x3'0000, 0x20},
-      {"lri AX1.H, -2; movr ACC0, AX1.H", 7, 0xFF'FFFE'0000, 0x28},
+      {"lri AX1.L, -2; movr ACC0, AX1.L", 7, 0xFF'FFFE'0000, 0x28},
       {"sbset 0; sbset 1; sbclr 0", 0, 0, 0x80},
 
       {"lri AC0.H, 0x1280", 1, 0x80'0000'0001, 0},
