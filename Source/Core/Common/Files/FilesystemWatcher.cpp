@@ -64,10 +64,29 @@ struct Departure
   std::vector<std::string> paths;
 };
 
+/// What the owner is told of the things in a folder that is new to us.
+enum class Report : u8
+{
+  Nothing,  // they were there before
+  Changes,  // the folder has come from another watched place
+  All,
+};
+
 bool IsDirectory(const std::string& path)
 {
   std::error_code error;
   return std::filesystem::is_directory(path, error);
+}
+
+/// Links, hard ones too, come with their contents; any other new file has a writer, who will close
+/// it.
+bool IsLink(const std::string& path)
+{
+  std::error_code error;
+  if (std::filesystem::is_symlink(path, error))
+    return true;
+  const auto links = std::filesystem::hard_link_count(path, error);
+  return !error && links > 1;
 }
 }  // namespace
 
@@ -78,14 +97,14 @@ struct FilesystemWatcher::Impl
 
   void Run();
   void Handle(const inotify_event& event);
-  void HandleArrival(const std::vector<std::string>& paths, bool replaced);
+  /// `is_whole`: nobody is still writing it.
+  void HandleArrival(const std::vector<std::string>& paths, bool is_whole);
   void FinishDeparture();
   void Deliver();
 
-  /// With `report` the owner is told of everything that the folder holds already.
-  void AddFolder(const std::string& path, bool report);
+  void AddFolder(const std::string& path, Report report);
   /// For a folder that was found below a watched one, and may be a link. No "/" at the end.
-  void AddSubfolder(const std::string& path, bool report);
+  void AddSubfolder(const std::string& path, Report report);
   bool HasRoomForPath(const Folder& folder) const;
   void ForgetFolder(const std::string& path);
 
@@ -185,11 +204,17 @@ void FilesystemWatcher::Impl::Handle(const inotify_event& event)
   {
     // A name that is known was found, and told, when the folder itself was new.
     if (folder.names.insert(name).second)
-      HandleArrival(paths, false);
+      HandleArrival(paths, IsLink(paths[0]));
   }
   else if (event.mask & IN_MOVED_TO)
   {
-    HandleArrival(paths, !folder.names.insert(name).second);
+    // What it replaces may be a link to a folder.
+    if (!folder.names.insert(name).second)
+    {
+      for (const std::string& path : paths)
+        ForgetFolder(path + "/");
+    }
+    HandleArrival(paths, true);
   }
   else if (event.mask & IN_MOVED_FROM)
   {
@@ -207,7 +232,7 @@ void FilesystemWatcher::Impl::Handle(const inotify_event& event)
   }
 }
 
-void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& paths, bool replaced)
+void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& paths, bool is_whole)
 {
   if (departure)
     old_paths = std::exchange(departure, {})->paths;
@@ -216,14 +241,14 @@ void FilesystemWatcher::Impl::HandleArrival(const std::vector<std::string>& path
     const bool moved = i < old_paths.size();
     if (moved)
       notices.push_back({Change::Moved, paths[i], old_paths[i]});
-    else if (!replaced)
+    else
       notices.push_back({Change::Created, paths[i]});
-    if (replaced)
-      notices.push_back({Change::Changed, paths[i]});
     // A folder that only moved is added under its new path before its old one is forgotten, so that
     // it is watched throughout.
     if (IsDirectory(paths[i]))
-      AddSubfolder(paths[i], !moved);
+      AddSubfolder(paths[i], moved ? Report::Changes : Report::All);
+    else if (is_whole)
+      notices.push_back({Change::Changed, paths[i]});
   }
   for (std::size_t i = 0; i < old_paths.size(); ++i)
   {
@@ -270,7 +295,7 @@ void FilesystemWatcher::Impl::Deliver()
   }
 }
 
-void FilesystemWatcher::Impl::AddFolder(const std::string& path, bool report)
+void FilesystemWatcher::Impl::AddFolder(const std::string& path, Report report)
 {
   const int watch = inotify_add_watch(inotify, path.c_str(), WATCHED_EVENTS);
   if (watch == -1)
@@ -294,19 +319,17 @@ void FilesystemWatcher::Impl::AddFolder(const std::string& path, bool report)
     const std::string name = entry->path().filename().string();
     const bool is_directory = IsDirectory(path + name);
     folder.names.insert(name);
-    if (report)
-    {
+    if (report == Report::All)
       notices.push_back({Change::Created, path + name});
-      // Its writer may have closed it before the watch began.
-      if (!is_directory)
-        notices.push_back({Change::Changed, path + name});
-    }
+    // Its writer may have closed it before the watch began.
+    if (report != Report::Nothing && !is_directory)
+      notices.push_back({Change::Changed, path + name});
     if (is_directory)
       AddSubfolder(path + name, report);
   }
 }
 
-void FilesystemWatcher::Impl::AddSubfolder(const std::string& path, bool report)
+void FilesystemWatcher::Impl::AddSubfolder(const std::string& path, Report report)
 {
   const auto allows = [&](const std::string& root)
   { return path.starts_with(root) && MayEnterFolder(path, root); };
@@ -362,7 +385,7 @@ void FilesystemWatcher::Watch(const std::string& folder)
   path += '/';
   std::lock_guard lock(m_impl->mutex);
   m_impl->roots.insert(path);
-  m_impl->AddFolder(path, false);
+  m_impl->AddFolder(path, Report::Nothing);
 }
 
 void FilesystemWatcher::StopWatching()

@@ -24,7 +24,8 @@ protected:
 
 private:
   virtual void OnPathCreated(std::string_view /*path*/) {}
-  /// Once for each save: when the writer closes the file, or moves a new one into its place.
+  /// Once for each save: when the writer closes the file, or when a finished one arrives at the
+  /// path, in whatever way.
   virtual void OnPathChanged(std::string_view /*path*/) {}
   virtual void OnPathMoved(std::string_view /*old_path*/, std::string_view /*new_path*/) {}
   virtual void OnPathRemoved(std::string_view /*path*/) {}

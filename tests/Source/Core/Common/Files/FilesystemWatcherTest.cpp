@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
@@ -83,7 +84,7 @@ TEST(FilesystemWatcher, TellsEachChangeOnce)
 
   const std::string b = root + "/b";
   std::filesystem::rename(a, b);
-  EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("moved " + a + " " + b));
+  EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("moved " + a + " " + b, "changed " + b));
 
   // Many programs save by moving a new file over the old one.
   folder.Write("b.new", "2");
@@ -94,6 +95,56 @@ TEST(FilesystemWatcher, TellsEachChangeOnce)
 
   std::filesystem::remove(b);
   EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("removed " + b));
+}
+
+TEST(FilesystemWatcher, WhateverArrivesAtAPathIsAChange)
+{
+  const char* const ways[] = {
+      "echo 2 > f",
+      "sed -i s/1/2/ f",
+      "sed -i.bak s/1/2/ f",
+      "echo 2 > n && mv n f",
+      "echo 2 > n && mv -b n f",
+      "echo 2 > n && rm f && mv n f",
+      "mv f old && echo 2 > n && mv n f",
+      "mv f ../away && echo 2 > n && mv n f",
+      "echo 2 > ../n && rm f && mv ../n f",
+      "echo 2 > n && ln -f n f",
+      "echo 2 > n && rm f && ln n f",
+      "echo 2 > ../n && ln -sf ../n f",
+      "echo 2 > ../n && rm f && ln -s ../n f",
+      "cd .. && mkdir new && echo 2 > new/f && mv mod old && mv new mod",
+      "cd .. && mkdir ../new && echo 2 > ../new/f && mv mod ../old && mv ../new mod",
+      "cd .. && mkdir v2 && echo 2 > v2/f && mv mod v1 && ln -s v2 mod",
+  };
+  for (const std::string way : ways)
+  {
+    const TemporaryFolder folder;
+    const std::string root = folder / "watched", file = folder.Write("watched/mod/f", "1");
+    Recorder recorder;
+    recorder.Watch(root);
+    ASSERT_EQ(std::system(("cd " + root + "/mod && " + way).c_str()), 0) << way;
+    EXPECT_THAT(recorder.TakeUntilNow(root), Contains("changed " + file)) << way;
+  }
+}
+
+TEST(FilesystemWatcher, ALinkThatIsSwitchedLeadsToItsNewFolderOnly)
+{
+  const TemporaryFolder folder, elsewhere;
+  const std::string root = folder.Path().string();
+  const std::string old_file = elsewhere.Write("v1/f", "1"),
+                    new_file = elsewhere.Write("v2/f", "1");
+  std::filesystem::create_directory_symlink(elsewhere / "v1", root + "/current");
+  Recorder recorder;
+  recorder.Watch(root);
+
+  std::filesystem::create_directory_symlink(elsewhere / "v2", root + "/next");
+  std::filesystem::rename(root + "/next", root + "/current");
+  EXPECT_THAT(recorder.TakeUntilNow(root), Contains("changed " + root + "/current/f"));
+  std::ofstream(old_file) << "2";
+  EXPECT_THAT(recorder.TakeUntilNow(root), IsEmpty());
+  std::ofstream(new_file) << "2";
+  EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("changed " + root + "/current/f"));
 }
 
 TEST(FilesystemWatcher, FollowsNewMovedAndLinkedFolders)
@@ -115,8 +166,9 @@ TEST(FilesystemWatcher, FollowsNewMovedAndLinkedFolders)
 
   std::filesystem::rename(root + "/new", root + "/moved");
   std::ofstream(root + "/moved/deep/file") << "2";
-  EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("moved " + root + "/new " + root + "/moved",
-                                                       "changed " + root + "/moved/deep/file"));
+  const std::string change = "changed " + root + "/moved/deep/file";
+  EXPECT_THAT(recorder.TakeUntilNow(root),
+              ElementsAre("moved " + root + "/new " + root + "/moved", change, change));
 
   // A folder with two paths tells of both, and of the one that is left.
   std::filesystem::create_directory_symlink(elsewhere.Path(), root + "/link");
