@@ -1,12 +1,15 @@
 #include "VideoCommon/Assets/TextureAssetFile.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 #include <utility>
 
 #include "Common/Files/FileUtil.h"
 #include "Common/Files/RegularFile.h"
 #include "Common/Formats/PNG.h"
 #include "Common/Log.h"
+#include "Common/Swap.h"
 #include "Common/Text.h"
 #include "VideoCommon/Assets/DDSFile.h"
 
@@ -58,6 +61,40 @@ bool ReadPNGAsset(const std::string& asset_id, const std::string& path, Abstract
   return true;
 }
 
+struct Size
+{
+  u32 width, height;
+  bool operator==(const Size&) const = default;
+};
+
+/// As the file's header has it; nothing without a sound one.
+std::optional<Size> ReadSize(const std::string& path, bool is_dds)
+{
+  FileUtil::StdioFile file = FileUtil::OpenRegularFile(path);
+  if (is_dds)
+  {
+    DDSHeaderInfo info;
+    return file.IsOpen() && ParseDDSHeader(file, &info)
+               ? std::optional(Size{info.width, info.height})
+               : std::nullopt;
+  }
+  // Every PNG file begins with a signature of 8 bytes and the 8 that open its header.
+  std::array<u8, 24> start;
+  if (!file.IsOpen() || !file.ReadBytes(start.data(), start.size()))
+    return std::nullopt;
+  return Size{Common::ReadBigEndian<u32>(&start[16]), Common::ReadBigEndian<u32>(&start[20])};
+}
+
+bool IsLastOfChain(const Level& level)
+{
+  return level.width == 1 && level.height == 1;
+}
+
+Size HalveSize(const Level& level)
+{
+  return {std::max(1u, level.width / 2), std::max(1u, level.height / 2)};
+}
+
 /// Logs why, when they are not all.
 std::size_t CountFittingLevels(const std::string& asset_id, std::size_t slice,
                                const std::vector<Level>& levels)
@@ -65,7 +102,7 @@ std::size_t CountFittingLevels(const std::string& asset_id, std::size_t slice,
   for (std::size_t index = 1; index < levels.size(); ++index)
   {
     const Level &last = levels[index - 1], &level = levels[index];
-    if (last.width == 1 && last.height == 1)
+    if (IsLastOfChain(last))
     {
       LogError(LogType::Video,
                "Custom game texture {} has too many 1x1 mipmaps for slice {}. Skipping extra "
@@ -73,13 +110,13 @@ std::size_t CountFittingLevels(const std::string& asset_id, std::size_t slice,
                asset_id, slice);
       return index;
     }
-    const u32 width = std::max(1u, last.width / 2), height = std::max(1u, last.height / 2);
-    if (level.width != width || level.height != height)
+    const Size expected = HalveSize(last);
+    if (Size{level.width, level.height} != expected)
     {
       LogError(LogType::Video,
                "Invalid custom game texture size {}x{} for texture asset {}. Slice {} with mipmap "
                "level {} must be {}x{}.",
-               level.width, level.height, asset_id, slice, index, width, height);
+               level.width, level.height, asset_id, slice, index, expected.width, expected.height);
       return index;
     }
   }
@@ -144,9 +181,20 @@ bool LoadCustomMipFiles(const std::string& path, std::vector<Level>* levels)
       return false;
     }
 
+    const bool is_dds = file_type == ".dds";
     Level level;
-    if (!(file_type == ".dds" ? ReadDDSLevel(&level, mip_path, mip_index)
-                              : ReadPNGLevel(&level, mip_path)))
+    if (const std::optional<Size> size =
+            levels->empty() ? std::nullopt : ReadSize(mip_path, is_dds);
+        size && (IsLastOfChain(levels->back()) || *size != HalveSize(levels->back())))
+    {
+      // `TrimInvalidMipLevels` cuts it off and says why. Small files can hold huge pictures, so
+      // neither its own nor those behind it are read.
+      level.width = size->width;
+      level.height = size->height;
+      levels->push_back(std::move(level));
+      return true;
+    }
+    if (!(is_dds ? ReadDDSLevel(&level, mip_path, mip_index) : ReadPNGLevel(&level, mip_path)))
     {
       LogError(LogType::Video, "Custom mipmap '{}' failed to load", name);
       return false;

@@ -205,7 +205,7 @@ TEST_F(TextureFiles, MipFilesContinueTheChain)
   folder.Write("b_mip1.dds", "never read");
   folder.Write("b_mip2.dds", odd);
   ASSERT_TRUE(ReadAsset("b.dds"));
-  EXPECT_EQ(Describe(), "3 16x8/16:128 8x4/8:32 6x2/8:32");
+  EXPECT_EQ(Describe(), "3 16x8/16:128 8x4/8:32 6x2/0:0");
 
   MessageRecorder log;
   folder.Write("c.dds", Extended(dxt, 77, 0));
@@ -215,6 +215,34 @@ TEST_F(TextureFiles, MipFilesContinueTheChain)
                             ". For compressed textures of this format, the width/height of the "
                             "first mip level must be a multiple of 4.\n"
                             "Custom mipmap 'c_mip0' failed to load");
+}
+
+TEST_F(TextureFiles, TheChainEndsAtTheFirstHeaderThatDoesNotFit)
+{
+  RunImageMagick("-size 8x8 xc:red " + folder / "a.png");
+  RunImageMagick("-size 4x4 xc:red " + folder / "a_mip1.png");
+  RunImageMagick("-size 1x1 xc:red " + folder / "b.png");
+  folder.Write("c.dds", Patched(MakeDDS("none"), {{DDS_FLAGS, 0x1007}}));
+  // The pictures behind these headers are missing, so that reading one would fail the whole.
+  std::string large = ReadWholeFile(folder / "a.png").substr(0, 64);
+  for (const std::size_t side : {16, 20})
+    large.replace(side, 4, {0, 0, 0x23, 0x28});
+  folder.Write("a_mip2.png", large);
+  folder.Write("b_mip1.png", large);
+  folder.Write("c_mip1.dds", Patched(MakeDDS("none"), {{DDS_WIDTH, 9000}, {DDS_HEIGHT, 9000}}));
+
+  const std::tuple<const char*, std::size_t, const char*> cases[] = {
+      {"a.png", 2, "size 9000x9000 for texture asset id. Slice 0 with mipmap level 2 must be 2x2."},
+      {"b.png", 1, "has too many 1x1 mipmaps for slice 0."},
+      {"c.dds", 1, "size 9000x9000 for texture asset id. Slice 0 with mipmap level 1 must be 8x4."},
+  };
+  for (const auto& [name, levels, fault] : cases)
+  {
+    MessageRecorder log;
+    EXPECT_TRUE(ReadAsset(name) && TrimInvalidMipLevels("id", &data)) << name;
+    EXPECT_EQ(data.slices[0].levels.size(), levels) << name;
+    EXPECT_THAT(log.Take(), testing::HasSubstr(fault)) << name;
+  }
 }
 
 TEST_F(TextureFiles, SaysWhyAFileIsRefused)
