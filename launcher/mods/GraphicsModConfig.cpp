@@ -5,7 +5,7 @@
 #include <set>
 #include <tuple>
 
-#include "Common/Files/FolderWalk.h"
+#include "Common/Files/ModFolders.h"
 #include "Common/Formats/Json.h"
 #include "launcher/FreePath.h"
 #include "launcher/UserFile.h"
@@ -72,33 +72,6 @@ std::set<std::string> ReadEnabledKeys(const fs::path& path)
   return keys;
 }
 
-/// The folders below `base` whose mods are for this game: the one named after it, and those with a
-/// text file somewhere in them that is named after it or "all".
-std::set<fs::path> FindGameModDirectories(const fs::path& base, std::string_view disc_id)
-{
-  const std::string_view all_regions = disc_id.substr(0, 3);
-  std::set<fs::path> folders;
-  for (const std::string_view name : {disc_id, all_regions})
-  {
-    std::error_code unreadable;
-    if (folders.empty() && fs::is_directory(base / name, unreadable))
-      folders.insert(base / name);
-  }
-
-  Common::WalkFolder(base,
-                     [&](const fs::directory_entry& entry)
-                     {
-                       const std::string name = entry.path().stem();
-                       if (entry.path().extension() == ".txt" &&
-                           (name == disc_id || name == all_regions || name == "all"))
-                       {
-                         folders.insert(base / *entry.path().lexically_relative(base).begin());
-                       }
-                       return true;
-                     });
-  return folders;
-}
-
 GraphicsModEntry ReadModDescription(const fs::path& file, const picojson::value& root)
 {
   GraphicsModEntry mod;
@@ -116,30 +89,36 @@ GraphicsModEntry ReadModDescription(const fs::path& file, const picojson::value&
 
 void ScanGraphicsMods(const fs::path& base, bool is_system, std::string_view disc_id,
                       const std::set<std::string>& enabled_keys,
-                      std::vector<GraphicsModEntry>* mods)
+                      std::vector<GraphicsModEntry>* mods, std::vector<std::string>* faults)
 {
-  for (const fs::path& folder : FindGameModDirectories(base, disc_id))
+  const auto refuse = [&](const fs::path& file, const std::string& reason)
   {
-    Common::WalkFolder(folder,
-                       [&](const fs::directory_entry& entry)
-                       {
-                         picojson::value root;
-                         std::string error;
-                         if (entry.path().filename() != "metadata.json" ||
-                             !Common::ParseJsonFile(entry.path(), &root, &error) ||
-                             !root.is<picojson::object>())
-                         {
-                           return true;
-                         }
-                         GraphicsModEntry mod = ReadModDescription(entry.path(), root);
-                         mod.is_system = is_system;
-                         // The path as reached: a resolved one would leave the base folder through
-                         // the mod's link.
-                         mod.path = entry.path().lexically_relative(base).generic_string();
-                         mod.enabled = enabled_keys.contains(MakeModKey(is_system, mod.path));
-                         mods->push_back(std::move(mod));
-                         return true;
-                       });
+    // The player knows it by its own path, not by that of our link.
+    std::error_code unreadable;
+    if (faults)
+      faults->push_back(fs::canonical(file, unreadable).string() + " can't be used: " + reason);
+  };
+  for (const fs::path file : Common::FindModDescriptions(base, std::string(disc_id)))
+  {
+    picojson::value root;
+    std::string error = "it can't be read";
+    if (!Common::ParseJsonFile(file, &root, &error, Common::MAX_MOD_JSON_SIZE))
+    {
+      // Behind that stands the text at which the parser stopped.
+      refuse(file, error.substr(0, error.find(" near:")));
+      continue;
+    }
+    if (!root.is<picojson::object>())
+    {
+      refuse(file, "it holds no object");
+      continue;
+    }
+    GraphicsModEntry mod = ReadModDescription(file, root);
+    mod.is_system = is_system;
+    // The path as reached: a resolved one would leave the base folder through the mod's link.
+    mod.path = file.lexically_relative(base).generic_string();
+    mod.enabled = enabled_keys.contains(MakeModKey(is_system, mod.path));
+    mods->push_back(std::move(mod));
   }
 }
 }  // namespace
@@ -151,14 +130,17 @@ fs::path GetGraphicsModConfigPath(const fs::path& user_directory, std::string_vi
 
 std::vector<GraphicsModEntry> CollectGraphicsModEntries(const fs::path& user_directory,
                                                         const fs::path& system_folder,
-                                                        std::string_view disc_id)
+                                                        std::string_view disc_id,
+                                                        std::vector<std::string>* faults)
 {
   const std::set<std::string> enabled_keys =
       ReadEnabledKeys(GetGraphicsModConfigPath(user_directory, disc_id));
   std::vector<GraphicsModEntry> mods;
-  ScanGraphicsMods(user_directory / "Load/GraphicMods", false, disc_id, enabled_keys, &mods);
+  ScanGraphicsMods(user_directory / "Load/GraphicMods", false, disc_id, enabled_keys, &mods,
+                   faults);
   if (!system_folder.empty())
-    ScanGraphicsMods(system_folder / "Load/GraphicMods", true, disc_id, enabled_keys, &mods);
+    ScanGraphicsMods(system_folder / "Load/GraphicMods", true, disc_id, enabled_keys, &mods,
+                     faults);
 
   std::ranges::stable_sort(mods, {},
                            [](const GraphicsModEntry& mod) {

@@ -23,9 +23,11 @@ std::filesystem::path GetGraphicsModConfigPath(const std::filesystem::path& user
                                                std::string_view disc_id);
 
 /// The graphics mods of a game, the user's first, then by title. `system_folder` may be empty.
+/// `faults` gets a line for each description that can't be used.
 std::vector<GraphicsModEntry> CollectGraphicsModEntries(const std::filesystem::path& user_directory,
                                                         const std::filesystem::path& system_folder,
-                                                        std::string_view disc_id);
+                                                        std::string_view disc_id,
+                                                        std::vector<std::string>* faults = nullptr);
 
 /// Brings the `enabled` of these mods into the list; all else in the file stays.
 bool WriteGraphicsModConfig(const std::filesystem::path& user_directory, std::string_view disc_id,

@@ -54,7 +54,11 @@ bool LinkModFolders(const fs::path& user_directory, std::string_view disc_id,
   std::error_code unreadable;
   *custom_textures = !fs::is_empty(textures_folder, unreadable) && !unreadable;
 
-  std::vector<GraphicsModEntry> mods = CollectGraphicsModEntries(user_directory, {}, disc_id);
+  std::vector<std::string> faults;
+  std::vector<GraphicsModEntry> mods =
+      CollectGraphicsModEntries(user_directory, {}, disc_id, &faults);
+  for (const std::string& fault : error ? faults : std::vector<std::string>())
+    *error += (error->empty() ? "" : "\n") + fault;
   *graphics_mods = !mods.empty();
   if (mods.empty())
     return true;

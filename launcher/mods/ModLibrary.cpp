@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Common/Files/FolderWalk.h"
+#include "Common/Files/ModFolders.h"
 #include "Common/Text.h"
 #include "launcher/Failure.h"
 #include "launcher/FreePath.h"
@@ -65,7 +66,7 @@ ModDetection DetectModKind(const fs::path& folder)
   Common::WalkFolder(folder,
                      [&](const fs::directory_entry& entry)
                      {
-                       if (entry.path().filename() == "metadata.json")
+                       if (Common::IsModDescription(entry.path()))
                        {
                          detection = {ModKind::GraphicsModFolder, true};
                          return false;

@@ -127,6 +127,36 @@ TEST_F(Mods, WithLinksInCirclesAreSearchedOnce)
   EXPECT_EQ(mods[0].title, "inner");
 }
 
+TEST_F(Mods, GoByTheirOwnFoldersAndNotByLinksInThem)
+{
+  folder.Write("mod/v2/metadata.json", "{}");
+  fs::create_directory_symlink("v2", folder / "mod/current");
+  ASSERT_TRUE(Add("mod")) << error;
+  ASSERT_TRUE(Apply()) << error;
+  const std::vector<GraphicsModEntry> mods = CollectGraphicsModEntries(user, {}, ID);
+  ASSERT_EQ(mods.size(), 1u);
+  EXPECT_EQ(mods[0].path, "GXQE01/mod/v2/metadata.json");
+}
+
+TEST_F(Mods, ThatCannotBeReadAreNamedWhileTheOthersAct)
+{
+  folder.Write("Typo/metadata.json", "{\n  \"meta\": {,}\n}");
+  ASSERT_TRUE(Add("Typo")) << error;
+  EXPECT_TRUE(Apply());
+  EXPECT_EQ(error, folder / "Typo/metadata.json can't be used: syntax error at line 2");
+  EXPECT_FALSE(settings.graphics_mods);
+
+  folder.Write("Sound/metadata.json", "{}");
+  folder.Write("List/metadata.json", "[]");
+  ASSERT_TRUE(Add("Sound")) << error;
+  ASSERT_TRUE(Add("List")) << error;
+  error = "Before.";
+  EXPECT_TRUE(Apply());
+  EXPECT_EQ(error, "Before.\n" + folder / "List/metadata.json can't be used: it holds no object\n" +
+                       folder / "Typo/metadata.json can't be used: syntax error at line 2");
+  EXPECT_TRUE(settings.graphics_mods);
+}
+
 TEST_F(Mods, KeepTheirListBetweenStarts)
 {
   folder.Write("user/Config/morvin-mods.txt",

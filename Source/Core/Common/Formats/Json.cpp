@@ -2,7 +2,7 @@
 
 #include <exception>
 
-#include "Common/Files/RegularFile.h"
+#include <fmt/format.h>
 
 namespace Common
 {
@@ -29,12 +29,16 @@ bool IsNestedTooDeeply(std::string_view text)
 }
 }  // namespace
 
-bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error)
+bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error,
+                   u64 max_size)
 {
-  const std::optional<std::string> contents =
-      FileUtil::ReadRegularFile(path, FileUtil::MAX_TEXT_FILE_SIZE);
+  const std::optional<std::string> contents = FileUtil::ReadRegularFile(path, max_size);
   if (!contents)
+  {
+    if (FileUtil::OpenRegularFile(path).GetSize() > max_size)
+      *error = fmt::format("larger than {} MiB", max_size >> 20);
     return false;
+  }
   if (IsNestedTooDeeply(*contents))
   {
     *error = "nested too deeply";

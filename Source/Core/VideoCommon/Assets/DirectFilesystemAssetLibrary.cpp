@@ -100,7 +100,7 @@ struct AssetFiles
   {
     picojson::value root;
     std::string error;
-    if (!Common::ParseJsonFile(Path(role), &root, &error))
+    if (!Common::ParseJsonFile(Path(role), &root, &error, Common::MAX_MOD_JSON_SIZE))
     {
       LogError(LogType::Video,
                "Asset '{}' error -  {}failed to load the json file '{}', due to parse error: {}",

@@ -8,8 +8,8 @@
 #include <fmt/core.h>
 
 #include "Common/Config/Layers.h"
-#include "Common/Files/FileUtil.h"
 #include "Common/Files/FolderWalk.h"
+#include "Common/Files/ModFolders.h"
 #include "Common/Files/UserPaths.h"
 #include "Common/Text.h"
 #include "Core/System.h"
@@ -79,14 +79,8 @@ void Register()
   if (std::exchange(registry.is_filled, true))
     return;
 
-  std::vector<std::string> folders;
-  for (const std::string& folder : GetTextureDirectoriesForGame(
-           FileUtil::LookUpUserPath(FileUtil::UserPathIndex::CustomTextures), Config::GetGameId()))
-  {
-    if (FileUtil::IsDirectory(folder))
-      folders.push_back(folder);
-  }
-
+  const std::vector<std::string> folders = Common::FindGameFolders(
+      FileUtil::LookUpUserPath(FileUtil::UserPathIndex::CustomTextures), Config::GetGameId());
   for (const std::string& path : Common::DoFileSearch(folders, {".png", ".dds"}, true))
     RegisterFile(registry, path);
   for (const std::string& folder : folders)
@@ -135,27 +129,5 @@ std::shared_ptr<HiresTextureHandle> Lookup(const TextureInfo& texture)
   if (g_active_video_settings.cache_hires_textures)
     cached.emplace(match.name, handle);
   return handle;
-}
-
-std::set<std::string> GetTextureDirectoriesForGame(const std::string& root,
-                                                   const std::string& game_id)
-{
-  if (game_id.empty() || !FileUtil::IsDirectory(root))
-    return {};
-  const std::string region_free_id = game_id.substr(0, 3);
-
-  std::set<std::string> directories;
-  if (FileUtil::Exists(root + game_id))
-    directories.insert(root + game_id);
-  else if (FileUtil::Exists(root + region_free_id))
-    directories.insert(root + region_free_id);
-
-  for (const std::string& path : Common::DoFileSearch({root}, {".txt"}, true))
-  {
-    const std::string name = GetBaseName(path);
-    if (name == game_id || name == region_free_id || name == "all")
-      directories.insert(path.substr(0, path.find('/', root.size())));
-  }
-  return directories;
 }
 }  // namespace HiresTextures

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <set>
 #include <string>
 
 class TextureInfo;
@@ -40,10 +39,4 @@ void Shutdown();
 Match FindTextureName(const TextureInfo& texture);
 /// Null when nothing replaces the texture.
 std::shared_ptr<HiresTextureHandle> Lookup(const TextureInfo& texture);
-
-/// What is meant for a game below `root`, which ends with "/": the folder named after its ID, or
-/// else after the ID's first three letters, and each folder that holds, at any depth, a ".txt" file
-/// named after one of those or "all". Such a file in `root` itself is listed too.
-std::set<std::string> GetTextureDirectoriesForGame(const std::string& root,
-                                                   const std::string& game_id);
 }  // namespace HiresTextures

@@ -59,7 +59,7 @@ std::optional<GraphicsMod> GraphicsMod::LoadFromFile(const std::string& path, Mo
 
   picojson::value root;
   std::string error;
-  if (!Common::ParseJsonFile(path, &root, &error))
+  if (!Common::ParseJsonFile(path, &root, &error, Common::MAX_MOD_JSON_SIZE))
     return refuse("parse error: " + error);
   if (!root.is<picojson::object>())
     return refuse("root not being an object!");

@@ -1,14 +1,23 @@
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsModGroup.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "Common/Files/FileUtil.h"
-#include "Common/Files/FolderWalk.h"
+#include "Common/Files/ModFolders.h"
 #include "Common/Files/UserPaths.h"
 #include "Common/Formats/Json.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
-#include "VideoCommon/Textures/HiresTextures.h"
+
+namespace
+{
+std::string ResolveLinks(const std::string& path)
+{
+  std::error_code unreadable;
+  return std::filesystem::canonical(path, unreadable).string();
+}
+}  // namespace
 
 GraphicsModGroup::GraphicsModGroup(std::string game_id) : m_game_id(std::move(game_id)) {}
 
@@ -17,16 +26,17 @@ void GraphicsModGroup::Load()
   if (m_game_id.empty() || GetModBaseFolder(ModSource::User).empty())
     return;
 
-  std::set<std::string> known_paths;
-  if (FileUtil::Exists(GetFilePath()) && !AddModsFromGroupFile(&known_paths))
+  std::map<std::string, std::size_t> listed_files;
+  if (FileUtil::Exists(GetFilePath()) && !AddModsFromGroupFile(&listed_files))
     return;
   for (const ModSource source : {ModSource::User, ModSource::System})
   {
-    for (const std::string& folder :
-         HiresTextures::GetTextureDirectoriesForGame(GetModBaseFolder(source), m_game_id))
+    for (const std::string& path : Common::FindModDescriptions(GetModBaseFolder(source), m_game_id))
     {
-      if (FileUtil::IsDirectory(folder))
-        AddModsFromFolder(folder, source, known_paths);
+      if (listed_files.contains(ResolveLinks(path)))
+        continue;
+      if (std::optional<GraphicsMod> mod = GraphicsMod::LoadFromFile(path, source))
+        m_mods.push_back(std::move(*mod));
     }
   }
 
@@ -36,7 +46,7 @@ void GraphicsModGroup::Load()
   ++m_change_count;
 }
 
-bool GraphicsModGroup::AddModsFromGroupFile(std::set<std::string>* known_paths)
+bool GraphicsModGroup::AddModsFromGroupFile(std::map<std::string, std::size_t>* listed_files)
 {
   const std::string path = GetFilePath();
   picojson::value root;
@@ -68,26 +78,16 @@ bool GraphicsModGroup::AddModsFromGroupFile(std::set<std::string>* known_paths)
     if (std::optional<GraphicsMod> mod = GraphicsMod::LoadFromGroupEntry(entry))
     {
       mod->ReadGroupEntrySettings(entry);
-      known_paths->insert(mod->GetFullPath());
-      m_mods.push_back(std::move(*mod));
+      // A link can have brought the file into the list once more.
+      const auto [listed, is_new] =
+          listed_files->emplace(ResolveLinks(mod->GetFullPath()), m_mods.size());
+      if (is_new)
+        m_mods.push_back(std::move(*mod));
+      else
+        m_mods[listed->second] = std::move(*mod);
     }
   }
   return true;
-}
-
-void GraphicsModGroup::AddModsFromFolder(const std::string& folder, ModSource source,
-                                         const std::set<std::string>& known_paths)
-{
-  for (std::string& path : Common::DoFileSearch({folder}, {".json"}, true))
-  {
-    std::string name;
-    Common::SplitPath(path, nullptr, &name, nullptr);
-    Common::ReplaceBackslashesInPlace(&path);
-    if (name != "metadata" || known_paths.contains(path))
-      continue;
-    if (std::optional<GraphicsMod> mod = GraphicsMod::LoadFromFile(path, source))
-      m_mods.push_back(std::move(*mod));
-  }
 }
 
 const GraphicsMod* GraphicsModGroup::FindMod(const std::string& full_path) const

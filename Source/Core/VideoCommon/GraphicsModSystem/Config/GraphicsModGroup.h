@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -15,7 +14,8 @@ class GraphicsModGroup
 public:
   explicit GraphicsModGroup(std::string game_id);
 
-  /// Once. A mod that can't be read is left out; after a group file that can't, all are.
+  /// Once. A mod that can't be read is left out; after a group file that can't, all are. Of two
+  /// entries for one file the later counts.
   void Load();
 
   const std::vector<GraphicsMod>& GetModList() const { return m_mods; }
@@ -29,9 +29,8 @@ public:
   std::string GetFilePath() const;
 
 private:
-  bool AddModsFromGroupFile(std::set<std::string>* known_paths);
-  void AddModsFromFolder(const std::string& folder, ModSource source,
-                         const std::set<std::string>& known_paths);
+  /// `listed_files` gets the real path of each mod's file, and the mod's place in the list.
+  bool AddModsFromGroupFile(std::map<std::string, std::size_t>* listed_files);
 
   std::string m_game_id;
   std::vector<GraphicsMod> m_mods;

@@ -7,6 +7,7 @@
 
 #include "Common/Files/FileUtil.h"
 #include "Common/Files/FolderWalk.h"
+#include "Common/Files/ModFolders.h"
 #include "Common/Files/StdioFile.h"
 #include "Common/Files/UserPaths.h"
 #include "TemporaryFolder.h"
@@ -48,6 +49,28 @@ TEST(FileSearch, FollowsLinksAndVisitsEachFolderOnce)
   // A link to what holds the start of the search is not followed either.
   EXPECT_THAT(Common::DoFileSearch({root + "/a"}, {".txt"}, true),
               ElementsAre(root + "/a/1-again/c.txt", root + "/a/A.TXT"));
+}
+
+TEST(FindGameFolders, TakesThoseNamedAfterTheGameOrMarkedForIt)
+{
+  const std::pair<std::vector<const char*>, std::vector<const char*>> cases[] = {
+      {{"GXQE01/a", "GXQ/a", "GXQP01/a"}, {"GXQE01"}},
+      {{"GXQE01", "GXQ/a"}, {"GXQ"}},
+      {{"One/GXQ.txt", "One/all.txt", "Two/ids/GXQE01.TXT", "all.txt"}, {"One", "Two"}},
+      {{"One/gxqe01.txt", "Two/GXQE01.png", "Three/GXQP01.txt"}, {}},
+  };
+  for (const auto& [files, names] : cases)
+  {
+    const TemporaryFolder root;
+    for (const char* file : files)
+      root.Write(file, "");
+    std::vector<std::string> expected;
+    for (const char* name : names)
+      expected.push_back(root / name);
+    for (const std::string& text : {root / "", root.Path().string()})
+      EXPECT_EQ(Common::FindGameFolders(text, "GXQE01"), expected);
+    EXPECT_TRUE(Common::FindGameFolders(root.Path(), "").empty());
+  }
 }
 
 TEST(ReplaceFile, KeepsLinksAndMode)

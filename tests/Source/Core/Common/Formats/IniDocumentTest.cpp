@@ -133,9 +133,11 @@ TEST(Json, ReportsWhatTheParserCannotRead)
   std::filesystem::create_symlink("/dev/zero", folder / "endless");
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   std::filesystem::resize_file(folder.Write("huge", "{}"), (64 << 20) + 1);
-  for (const char* name : {"missing", "huge", "pipe", "endless"})
+  for (const char* name : {"missing", "pipe", "endless"})
     EXPECT_FALSE(Common::ParseJsonFile(folder / name, &value, &error)) << name;
   EXPECT_EQ(error, "as it was");
+  EXPECT_FALSE(Common::ParseJsonFile(folder / "huge", &value, &error));
+  EXPECT_EQ(error, "larger than 64 MiB");
 
   ASSERT_TRUE(Common::ParseJsonFile(folder.Write("a.json", cases[0].text), &value, &error));
   const auto& object = value.get<picojson::object>();

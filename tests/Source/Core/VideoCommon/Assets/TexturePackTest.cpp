@@ -298,27 +298,6 @@ TEST_P(TexturePack, AHostileOneCostsLogLinesAndNothingElse)
     EXPECT_LE(CountOf(log, line), 3u) << line;
 }
 
-TEST(TexturePackFolders, AreNamedAfterTheGameOrHoldAFileThatIs)
-{
-  const std::pair<std::vector<const char*>, std::set<std::string>> cases[] = {
-      {{"GXQE01/a", "GXQ/a", "GXQP01/a"}, {"GXQE01"}},
-      {{"GXQ/a"}, {"GXQ"}},
-      {{"One/GXQ.txt", "One/all.txt", "Two/ids/GXQE01.TXT", "all.txt"}, {"One", "Two", "all.txt"}},
-      {{"One/gxqe01.txt", "Two/GXQE01.png", "Three/GXQP01.txt"}, {}},
-  };
-  for (const auto& [files, names] : cases)
-  {
-    const TemporaryFolder root;
-    for (const char* file : files)
-      root.Write(file, "");
-    std::set<std::string> expected;
-    for (const std::string& name : names)
-      expected.insert(root / name);
-    EXPECT_EQ(HiresTextures::GetTextureDirectoriesForGame(root / "", GAME_ID), expected);
-    EXPECT_TRUE(HiresTextures::GetTextureDirectoriesForGame(root / "", "").empty());
-  }
-}
-
 TEST(TexturePackOnAFullGPU, IsSwitchedOnLateAndLeavesTheGameItsTexture)
 {
   RecordingBackend backend;

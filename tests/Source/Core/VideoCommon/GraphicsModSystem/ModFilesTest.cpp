@@ -76,6 +76,7 @@ TEST_F(ModFiles, OneFaultCostsTheModAndOneLine)
   const std::pair<std::string, const char*> cases[] = {
       {"{", "metadata.json' due to parse error: syntax error"},
       {"[]", "due to root not being an object!"},
+      {"{}" + std::string(1 << 20, ' '), "due to parse error: larger than 1 MiB"},
       {R"({"groups": [1]})", "file, specified group is not a json object"},
       {R"({"features": [[]]})", "specified feature is not a json object"},
       {R"({"assets": [""]})", "specified asset is not a json object"},
@@ -183,6 +184,17 @@ TEST_F(ModFiles, AGroupHoldsTheListedModsAndThoseInTheGamesFolders)
     EXPECT_EQ(broken.GetChangeCount(), 0u);
     ExpectOneLineWith(message);
   }
+}
+
+TEST_F(ModFiles, AFileActsOnceUnderAnyOfItsPaths)
+{
+  const std::string file = WriteMod("GTVE01/mod/v2/metadata.json", "{}");
+  std::filesystem::create_directory_symlink(
+      "v2", std::filesystem::path(file).parent_path().parent_path() / "current");
+  const std::string listed = R"({"source": "user", "path": "GTVE01/mod/current/metadata.json"})";
+  const std::string own = R"({"source": "user", "path": "GTVE01/mod/v2/metadata.json"})";
+  for (const std::string& entries : {std::string(), listed, own, listed + "," + own})
+    EXPECT_EQ(LoadGroup(R"({"mods": [)" + entries + "]}").GetModList().size(), 1u) << entries;
 }
 
 TEST_F(ModFiles, AFeatureFindsItsOwnGroupFirstAndThenThoseOfAllMods)
