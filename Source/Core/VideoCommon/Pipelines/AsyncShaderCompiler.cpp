@@ -1,6 +1,7 @@
 #include "VideoCommon/Pipelines/AsyncShaderCompiler.h"
 
 #include <chrono>
+#include <exception>
 #include <utility>
 
 #include "Common/Alert.h"
@@ -12,6 +13,21 @@ namespace
 {
 constexpr std::chrono::milliseconds POLL_INTERVAL{33};
 constexpr int POLLS_BEFORE_PROGRESS = 30;
+
+/// A mod's shader may take more memory than there is. What its item then lacks is a failure to
+/// whoever retrieves it.
+bool Compile(AsyncShaderCompiler::WorkItem& item)
+{
+  try
+  {
+    return item.Compile();
+  }
+  catch (const std::exception& error)
+  {
+    LogError(LogType::Video, "Failed to compile a shader: {}", error.what());
+    return true;
+  }
+}
 }  // namespace
 
 AsyncShaderCompiler::~AsyncShaderCompiler()
@@ -24,7 +40,7 @@ void AsyncShaderCompiler::QueueWorkItem(std::unique_ptr<WorkItem> item, u32 prio
 {
   if (!HasWorkerThreads())
   {
-    item->Compile();
+    Compile(*item);
     AddCompleted(std::move(item));
     return;
   }
@@ -174,7 +190,7 @@ void AsyncShaderCompiler::WorkerLoop()
     std::unique_ptr<WorkItem> item = std::move(m_pending.extract(m_pending.begin()).mapped());
     m_active_count++;
     lock.unlock();
-    if (item->Compile())
+    if (Compile(*item))
       AddCompleted(std::move(item));
     item.reset();
     lock.lock();

@@ -18,11 +18,22 @@
 class AsyncShaderCompiler
 {
 public:
+  /// For an item that is not retrieved: tells its owner at the end of `Compile`, even if it throws.
+  struct EndSignal
+  {
+    explicit EndSignal(std::atomic<bool>& done_) : done(done_) {}
+    ~EndSignal() { done = true; }
+    EndSignal(const EndSignal&) = delete;
+    EndSignal& operator=(const EndSignal&) = delete;
+
+    std::atomic<bool>& done;
+  };
+
   class WorkItem
   {
   public:
     virtual ~WorkItem() = default;
-    /// On a worker. There, false drops the item.
+    /// On a worker. There, false drops the item. One that throws is retrieved as it is.
     virtual bool Compile() = 0;
     /// On the owner's thread. May queue further work.
     virtual void Retrieve() = 0;

@@ -32,6 +32,7 @@ public:
 
   bool Compile() override
   {
+    const AsyncShaderCompiler::EndSignal signal(m_data->compiled);
     const APIType api = g_backend_info.api_type;
     const HostShaderFlags host = m_resource.m_host_shader_flags;
     const std::string& defines = m_resource.m_defines;
@@ -43,7 +44,6 @@ public:
     // The stages share their declarations, and one mistake is worth one alert.
     if (m_data->pixel_shader)
       m_data->vertex_shader = GenerateCustomVertexShader(m_vertex_uid, defines, api, host, shader);
-    m_data->compiled = true;
     return true;
   }
 

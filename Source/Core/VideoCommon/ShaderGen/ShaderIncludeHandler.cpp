@@ -1,11 +1,11 @@
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <string_view>
 #include <utility>
 
 #include "Common/Files/FolderWalk.h"
-#include "Common/Files/RegularFile.h"
 #include "Common/Text.h"
 
 namespace
@@ -36,6 +36,11 @@ ShaderIncludeHandler::ShaderIncludeHandler(std::string local_directory,
                                            std::string system_directory)
     : m_local_directory(std::move(local_directory)), m_system_directory(std::move(system_directory))
 {
+}
+
+void ShaderIncludeHandler::StartText(std::size_t size)
+{
+  m_room = FileUtil::MAX_TEXT_FILE_SIZE - std::min<u64>(size, FileUtil::MAX_TEXT_FILE_SIZE);
 }
 
 auto ShaderIncludeHandler::includeSystem(const char* header_name, const char* includer_name,
@@ -94,10 +99,10 @@ auto ShaderIncludeHandler::Load(const std::string& path) -> IncludeResult*
   if (!LiesBelow(real_file, m_local_directory) && !LiesBelow(real_file, m_system_directory))
     return nullptr;
 
-  std::optional<std::string> text =
-      FileUtil::ReadRegularFile(real_file.string(), FileUtil::MAX_TEXT_FILE_SIZE);
+  std::optional<std::string> text = FileUtil::ReadRegularFile(real_file.string(), m_room);
   if (!text)
     return nullptr;
+  m_room -= text->size();
 
   auto loaded = std::make_unique<LoadedInclude>(path, std::move(*text));
   IncludeResult* const result = &loaded->result;

@@ -8,6 +8,9 @@
 
 #include <glslang/Public/ShaderLang.h>
 
+#include "Common/Files/RegularFile.h"
+#include "Common/Types.h"
+
 /// Answers the `#include` directives of shaders that come from files. Those are strangers' work, so
 /// it hands out only regular files below its two folders, and only so many of them.
 /// Serves one compilation at a time.
@@ -22,8 +25,12 @@ public:
   /// The folders of names in double quotes and of names in angle brackets.
   ShaderIncludeHandler(std::string local_directory, std::string system_directory);
 
-  /// Null when there is no such file. `depth` is 1 for a directive of the main text. A result lives
-  /// until it is released, at most as long as the handler.
+  /// Before each compilation. A whole text may be as large as a single file, and the main text
+  /// takes up `size` bytes of that.
+  void StartText(std::size_t size);
+
+  /// Null when there is no such file, or no room for it. `depth` is 1 for a directive of the main
+  /// text. A result lives until it is released, at most as long as the handler.
   IncludeResult* includeSystem(const char* header_name, const char* includer_name,
                                std::size_t depth) override;
   IncludeResult* includeLocal(const char* header_name, const char* includer_name,
@@ -49,4 +56,5 @@ private:
   std::vector<std::string> m_directory_stack;
   std::map<const IncludeResult*, std::unique_ptr<LoadedInclude>> m_loaded_includes;
   std::size_t m_nested_includes = 0;
+  u64 m_room = FileUtil::MAX_TEXT_FILE_SIZE;  // what the text at hand may still grow by
 };

@@ -46,7 +46,7 @@ class Compilation
 public:
   Compilation(EShLanguage stage, APIType api, Version version, const char* stage_name,
               std::string_view source)
-      : m_stage(stage), m_stage_name(stage_name), m_source(source), m_shader(stage)
+      : m_stage(stage), m_api(api), m_stage_name(stage_name), m_source(source), m_shader(stage)
   {
     if (api == APIType::Vulkan || api == APIType::Metal)
       m_messages = EShMessages(m_messages | EShMsgVulkanRules);
@@ -88,7 +88,8 @@ public:
     options.generateDebugInfo = debugging;
     options.validate = debugging;
     options.disableOptimizer = debugging;
-    options.stripDebugInfo = !debugging;
+    // Names remain for Vulkan, whose backend tells by them what a shader has declared wrongly.
+    options.stripDebugInfo = !debugging && m_api != APIType::Vulkan;
 
     Code code;
     spv::SpvBuildLogger logger;
@@ -140,6 +141,7 @@ private:
   }
 
   EShLanguage m_stage;
+  APIType m_api;
   const char* m_stage_name;
   std::string_view m_source;
   EShMessages m_messages = EShMsgSpvRules;
@@ -149,7 +151,7 @@ private:
 
 std::optional<Code> CompileSourceForStage(EShLanguage stage, APIType api, Version version,
                                           const char* stage_name, std::string_view source,
-                                          glslang::TShader::Includer* includes)
+                                          ShaderIncludeHandler* includes)
 {
   if (!InitializeLibrary())
   {
@@ -159,7 +161,13 @@ std::optional<Code> CompileSourceForStage(EShLanguage stage, APIType api, Versio
 
   Compilation compilation(stage, api, version, stage_name, source);
   glslang::TShader::ForbidIncluder no_includes;
-  if (!compilation.Parse(includes ? *includes : no_includes))
+  glslang::TShader::Includer* includer = &no_includes;
+  if (includes)
+  {
+    includes->StartText(source.size());
+    includer = includes;
+  }
+  if (!compilation.Parse(*includer))
     compilation.WriteFailureDump("Failed to parse shader");
   else if (!compilation.Link())
     compilation.WriteFailureDump("Failed to link program");

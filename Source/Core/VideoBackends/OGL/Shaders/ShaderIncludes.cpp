@@ -1,5 +1,6 @@
 #include "VideoBackends/OGL/Shaders/ShaderIncludes.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "Common/Text.h"
@@ -17,14 +18,19 @@ struct Directive
 
 std::optional<Directive> ParseDirective(std::string_view line)
 {
-  constexpr std::string_view KEYWORD = "#include";
-  if (!line.starts_with(KEYWORD))
-    return std::nullopt;
-  line = Common::TrimBlanks(line.substr(KEYWORD.size()));
+  // Blanks may stand on either side of the "#".
+  for (const std::string_view word : {"#", "include"})
+  {
+    line = Common::TrimBlanks(line);
+    if (!line.starts_with(word))
+      return std::nullopt;
+    line.remove_prefix(word.size());
+  }
+  line = Common::TrimBlanks(line);
 
   const bool is_system = line.starts_with('<');
   if (!is_system && !line.starts_with('"'))
-    return Directive{};
+    return std::nullopt;
   const std::size_t end = line.find(is_system ? '>' : '"', 1);
   if (end == std::string_view::npos)
     return std::nullopt;
@@ -51,14 +57,21 @@ std::string ResolveShaderIncludes(ShaderIncludeHandler* handler, std::string_vie
 {
   if (!handler)
     return std::string(text);
+  if (depth == 1)
+    handler->StartText(text.size());
 
   std::string output;
-  for (const std::string& line : Common::SplitString(text, '\n'))
+  while (!text.empty())
   {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
     std::optional<std::string> included;
     if (const std::optional<Directive> directive = ParseDirective(line))
       included = Include(*handler, *directive, requesting_name, depth);
-    output += included ? *included : line + "\n";
+    if (included)
+      output += *included;
+    else
+      output.append(line).append("\n");
   }
   return output;
 }

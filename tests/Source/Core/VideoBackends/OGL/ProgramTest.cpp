@@ -94,8 +94,9 @@ TEST(OpenGLProgram, HasItsIncludesPutIn)
       {"#include\t<a> // why\r\n", "shared a\n"},
       {"#include \"nested\"", "shared b\nend\n"},
       {"#include \"self\"", "#include \"self\"\n"},
-      {"#include <unknown>\n#include <a\n#include \"\n#include a\n #include <a>\n",
-       "#include <unknown>\n#include <a\n#include \"\n#include a\n #include <a>\n"},
+      {"  #include \"a\"\n\t# \tinclude<a>\n", "own a\nshared a\n"},
+      {"#include <unknown>\n#include <a\n#include \"\n#include a\n#included <a>\nx #include <a>\n",
+       "#include <unknown>\n#include <a\n#include \"\n#include a\n#included <a>\nx #include <a>\n"},
   };
   for (const auto& [text, expected] : cases)
   {

@@ -4,6 +4,9 @@
 
 #include <gmock/gmock.h>
 
+#include "CountOf.h"
+#include "MessageRecorder.h"
+
 using testing::ElementsAre;
 
 namespace
@@ -58,6 +61,20 @@ TEST_F(Compiler, WorksOnTheSpotWithoutWorkers)
   EXPECT_TRUE(compiler.HasResultsWaiting());
   compiler.RetrieveCompleted();
   EXPECT_EQ(retrieved, "ab");
+}
+
+TEST_F(Compiler, TakesAnExceptionForAFailure)
+{
+  MessageRecorder log;
+  const auto run_out_of_memory = []() -> bool { throw std::bad_alloc(); };
+  Queue('a', 0, run_out_of_memory);
+  ASSERT_TRUE(compiler.StartWorkerThreads(1));
+  Queue('b', 0, run_out_of_memory);
+  Queue('c', 1);
+  EXPECT_TRUE(compiler.WaitForAll([](std::size_t, std::size_t) {}));
+  compiler.RetrieveCompleted();
+  EXPECT_EQ(retrieved, "abc");
+  EXPECT_EQ(CountOf(log.Take(), "std::bad_alloc"), 2u);
 }
 
 TEST_F(Compiler, GoesByPriorityAndTellsOfItsProgress)

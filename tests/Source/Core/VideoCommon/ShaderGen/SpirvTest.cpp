@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Common/Files/RegularFile.h"
 #include "CompileAsVulkan.h"
 #include "FileTree.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
@@ -147,5 +148,23 @@ TEST(ShaderIncludeHandler, LimitsWhatOneDirectiveCanPullIn)
   ShaderIncludeHandler includes(folder.Path().string(), "");
   for (int directive = 0; directive < 2; ++directive)
     EXPECT_EQ(IncludeItselfTenTimes(includes, 1), 1u + 256);
+}
+
+TEST(ShaderIncludeHandler, LimitsTheSizeOfAWholeText)
+{
+  const TemporaryFolder folder;
+  std::filesystem::resize_file(folder.Write("large", ""), FileUtil::MAX_TEXT_FILE_SIZE / 4);
+  ShaderIncludeHandler includes(folder.Path().string(), "");
+  for (const u64 size : {u64(0), u64(1), FileUtil::MAX_TEXT_FILE_SIZE})
+  {
+    includes.StartText(size);
+    int count = 0;
+    while (auto* const result = includes.includeLocal("large", "", 1))
+    {
+      includes.releaseInclude(result);
+      ++count;
+    }
+    EXPECT_EQ(count, size == 0 ? 4 : size == 1 ? 3 : 0);
+  }
 }
 }  // namespace
