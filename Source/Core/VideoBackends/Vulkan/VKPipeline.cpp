@@ -56,14 +56,36 @@ constexpr EnumMap<VkBlendFactor, DstBlendFactor::InvDstAlpha> DESTINATION_FACTOR
     VK_BLEND_FACTOR_SRC_ALPHA, VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA,
     VK_BLEND_FACTOR_DST_ALPHA, VK_BLEND_FACTOR_ONE_MINUS_DST_ALPHA};
 
-std::vector<VkPipelineShaderStageCreateInfo> DescribeStages(const AbstractPipelineConfig& config)
+/// A driver takes it for granted, and may end the process where a mod's shader gets it wrong.
+bool FitsLayout(const VKShader& shader, PipelineLayout layout)
+{
+  for (const DescriptorUse& use : shader.GetDescriptorUses())
+  {
+    if (g_vk_object_cache->GetLayouts().Offers(layout, shader.GetStageInfo().stage, use))
+      continue;
+    LogError(LogType::Video,
+             "A shader can't be used: it declares '{}' in set {} at binding {}, where there is "
+             "nothing of that kind.",
+             use.name, use.set, use.binding);
+    return false;
+  }
+  return true;
+}
+
+/// Empty when one of the shaders looks for what the layout doesn't have.
+std::vector<VkPipelineShaderStageCreateInfo> DescribeStages(const AbstractPipelineConfig& config,
+                                                            PipelineLayout layout)
 {
   std::vector<VkPipelineShaderStageCreateInfo> stages;
   for (const AbstractShader* shader :
        {config.vertex_shader, config.geometry_shader, config.pixel_shader})
   {
-    if (shader)
-      stages.push_back(static_cast<const VKShader*>(shader)->GetStageInfo());
+    if (!shader)
+      continue;
+    const auto& stage = static_cast<const VKShader&>(*shader);
+    if (!FitsLayout(stage, layout))
+      return {};
+    stages.push_back(stage.GetStageInfo());
   }
   return stages;
 }
@@ -197,7 +219,9 @@ std::unique_ptr<VKPipeline> VKPipeline::Create(const AbstractPipelineConfig& con
   }
 
   const PipelineLayout layout = LAYOUTS[config.usage];
-  const auto stages = DescribeStages(config);
+  const auto stages = DescribeStages(config, layout);
+  if (stages.empty())
+    return nullptr;
   const auto vertex_input = DescribeVertexInput(config.vertex_format);
   const auto input_assembly = DescribeInputAssembly(config.rasterization_state.primitive_type);
   const auto rasterization = DescribeRasterization(config.rasterization_state.cull_mode);

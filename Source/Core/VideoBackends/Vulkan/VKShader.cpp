@@ -40,7 +40,15 @@ std::unique_ptr<VKShader> VKShader::CreateFromSource(ShaderStage stage, std::str
   std::optional<Spirv::Code> code = STAGES[stage].compile(
       BuildVulkanShaderSource(source, *STAGES[stage].header, subgroups), APIType::Vulkan,
       subgroups ? Spirv::Version::V1_3 : Spirv::Version::V1_0, includes);
-  return code ? CreateShaderObject(stage, std::move(*code), name) : nullptr;
+  if (!code || stage == ShaderStage::Compute)
+    return code ? CreateShaderObject(stage, std::move(*code), name) : nullptr;
+
+  std::optional<std::vector<DescriptorUse>> uses = FindDescriptorUses(*code);
+  std::unique_ptr<VKShader> shader =
+      uses ? CreateShaderObject(stage, std::move(*code), name) : nullptr;
+  if (shader)
+    shader->m_descriptor_uses = std::move(*uses);
+  return shader;
 }
 
 std::unique_ptr<VKShader> VKShader::CreateFromBinary(ShaderStage stage, std::span<const u8> binary,

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "VideoBackends/Vulkan/DescriptorUses.h"
 #include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 #include "VideoCommon/Gfx/AbstractShader.h"
 
@@ -27,6 +28,8 @@ public:
 
   std::vector<u8> GetBinary() const override;
   VkPipelineShaderStageCreateInfo GetStageInfo() const;
+  /// Of a graphics shader that was made from source: binaries are our own.
+  const std::vector<DescriptorUse>& GetDescriptorUses() const { return m_descriptor_uses; }
   VkPipeline GetComputePipeline() const { return m_compute_pipeline; }
 
   /// By the state tracker: from now on it and recorded commands may refer to this shader.
@@ -38,6 +41,7 @@ private:
   bool CreateComputePipeline();
 
   const std::vector<u32> m_code;
+  std::vector<DescriptorUse> m_descriptor_uses;
   OwnedShaderModule m_module;
   OwnedPipeline m_compute_pipeline;
   mutable bool m_was_set = false;

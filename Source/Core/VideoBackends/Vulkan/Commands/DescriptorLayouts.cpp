@@ -1,6 +1,6 @@
 #include "VideoBackends/Vulkan/Commands/DescriptorLayouts.h"
 
-#include <vector>
+#include <algorithm>
 
 #include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
@@ -30,7 +30,7 @@ struct Run
   bool is_array = false;  // one binding holds them all, and the numbers of the others stay unused
 };
 
-bool CreateSetLayout(OwnedSetLayout& layout, std::initializer_list<Run> runs)
+std::vector<VkDescriptorSetLayoutBinding> NumberBindings(std::initializer_list<Run> runs)
 {
   std::vector<VkDescriptorSetLayoutBinding> bindings;
   u32 first = 0;
@@ -41,7 +41,12 @@ bool CreateSetLayout(OwnedSetLayout& layout, std::initializer_list<Run> runs)
       bindings.push_back({first + i, run.type, step, run.stages, nullptr});
     first += run.count;
   }
+  return bindings;
+}
 
+bool CreateSetLayout(OwnedSetLayout& layout,
+                     const std::vector<VkDescriptorSetLayoutBinding>& bindings)
+{
   const VkDescriptorSetLayoutCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO,
       .bindingCount = u32(bindings.size()),
@@ -69,7 +74,10 @@ bool DescriptorLayouts::CreateDescriptorSetLayouts(bool vertex_shader_expands)
 
   using enum SetLayout;
   const auto create = [this](SetLayout layout, std::initializer_list<Run> runs)
-  { return CreateSetLayout(m_set_layouts[layout], runs); };
+  {
+    m_bindings[layout] = NumberBindings(runs);
+    return CreateSetLayout(m_set_layouts[layout], m_bindings[layout]);
+  };
   return create(DrawUniforms, {{1, UNIFORMS, FRAGMENT},
                                {2, UNIFORMS, VERTEX | FRAGMENT},
                                {geometry_blocks, UNIFORMS, geometry_block_readers}}) &&
@@ -95,6 +103,7 @@ bool DescriptorLayouts::CreatePipelineLayouts(bool vertex_shader_expands)
     std::vector<VkDescriptorSetLayout> sets;
     for (u32 i = 0; i < set_count; ++i)
       sets.push_back(m_set_layouts[SetLayout(u32(first_set) + i)]);
+    m_first_sets[layout] = first_set;
     m_set_counts[layout] = set_count;
     const VkPipelineLayoutCreateInfo info{
         .sType = VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO,
@@ -123,5 +132,18 @@ bool DescriptorLayouts::CreatePipelineLayouts(bool vertex_shader_expands)
       return false;
   }
   return true;
+}
+
+bool DescriptorLayouts::Offers(PipelineLayout layout, VkShaderStageFlags stage,
+                               const DescriptorUse& use) const
+{
+  if (use.set >= m_set_counts[layout])
+    return false;
+  const auto fits = [&](const VkDescriptorSetLayoutBinding& binding)
+  {
+    return binding.binding == use.binding && binding.descriptorType == use.type &&
+           binding.descriptorCount >= use.count && (binding.stageFlags & stage);
+  };
+  return std::ranges::any_of(m_bindings[SetLayout(u32(m_first_sets[layout]) + use.set)], fits);
 }
 }  // namespace Vulkan

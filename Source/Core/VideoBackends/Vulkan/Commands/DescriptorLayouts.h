@@ -1,6 +1,9 @@
 #pragma once
 
+#include <vector>
+
 #include "Common/EnumMap.h"
+#include "VideoBackends/Vulkan/DescriptorUses.h"
 #include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 
 namespace Vulkan
@@ -56,6 +59,8 @@ public:
   VkDescriptorSetLayout Get(SetLayout layout) const { return m_set_layouts[layout]; }
   VkPipelineLayout Get(PipelineLayout layout) const { return m_pipeline_layouts[layout]; }
   u32 GetSetCount(PipelineLayout layout) const { return m_set_counts[layout]; }
+  /// Whether shaders of that stage find there what they look for.
+  bool Offers(PipelineLayout layout, VkShaderStageFlags stage, const DescriptorUse& use) const;
   /// Without the geometry block where no shader could read it.
   u32 GetDrawUniformBlockCount() const { return m_draw_uniform_block_count; }
   bool HasVertexStorageBinding() const { return m_has_vertex_storage_binding; }
@@ -66,7 +71,9 @@ private:
 
   Common::EnumMap<OwnedSetLayout, SetLayout::Compute> m_set_layouts;
   Common::EnumMap<OwnedPipelineLayout, PipelineLayout::Compute> m_pipeline_layouts;
+  Common::EnumMap<SetLayout, PipelineLayout::Compute> m_first_sets;
   Common::EnumMap<u32, PipelineLayout::Compute> m_set_counts;
+  Common::EnumMap<std::vector<VkDescriptorSetLayoutBinding>, SetLayout::Compute> m_bindings;
   u32 m_draw_uniform_block_count = 0;
   bool m_has_vertex_storage_binding = false;
 };

@@ -166,4 +166,58 @@ TEST_P(HostileMods, AreLeftOutWhileTheSoundOneBesideThemWorks)
   EXPECT_THAT(video.TakeAlerts(), testing::HasSubstr("colour.glsl"));
   TakeComplaintsOfRefusedShaders();
 }
+
+/// Mesa ends the process over what its layout lacks, and so may any driver.
+class ModsOnVulkan : public ModRig
+{
+};
+INSTANTIATE_TEST_SUITE_P(, ModsOnVulkan, testing::Values(VULKAN),
+                         testing::PrintToStringParamName());
+
+TEST_P(ModsOnVulkan, FailWithALineThatNamesWhatThePipelineLacks)
+{
+  const std::string sample = "texture(picture, vec2(0)).r";
+  const struct
+  {
+    std::string name, declaration, value, lacking;
+  } cases[] = {
+      {"no set", "layout(binding = 0) uniform sampler2D picture;", sample, "'picture'"},
+      {"ninth", "SAMPLER_BINDING(8) uniform sampler2D picture;", sample, "'picture'"},
+      {"set", "layout(set = 3, binding = 0) uniform sampler2D picture;", sample, "'picture'"},
+      {"array", "SAMPLER_BINDING(1) uniform sampler2D pictures[2];",
+       "texture(pictures[1], vec2(0)).r", "'pictures'"},
+      {"storage", "SSBO_BINDING(0) buffer Store { float stored; };", "stored", "'Store'"},
+      {"image", "layout(set = 1, binding = 1, r32f) uniform image2D picture;",
+       "imageLoad(picture, ivec2(0)).r", "'picture'"},
+      {"constants", "layout(push_constant) uniform Push { float pushed; };", "pushed", "'Push'"},
+  };
+  for (const auto& c : cases)
+  {
+    WriteMaterialMod(c.name, Target("xfb", "xfb1_64x32_6"),
+                     "frag_output.main.r = " + c.value + ";");
+    Edit(c.name + "/shader.frag", "void", c.declaration + "\nvoid");
+    Add(c.name);
+  }
+  WriteMaterialMod("unused", Target("xfb", "xfb1_64x32_6"), "frag_output.main.g = 1.0;");
+  Edit("unused/shader.frag", "void", cases[0].declaration + "\nvoid");
+  Add("unused");
+  Start();
+
+  std::string log;
+  EXPECT_TRUE(Eventually(
+      [&]
+      {
+        const Colour shown = ReadPicture(EndFrame()).At(5, 5);
+        log += video.TakeLog();
+        for (const auto& c : cases)
+        {
+          if (CountOf(log, fmt::format("Asset '{}' can't be used", c.name)) == 0)
+            return testing::AssertionFailure() << "No line for " << c.name;
+        }
+        return IsNear(shown, GREEN);
+      }))
+      << log;
+  for (const auto& c : cases)
+    EXPECT_THAT(log, testing::HasSubstr(c.lacking)) << c.name;
+}
 }  // namespace
