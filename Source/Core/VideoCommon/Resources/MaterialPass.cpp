@@ -24,14 +24,12 @@ namespace
 void UploadUniforms(const MaterialResource::Data& material, const AbstractTexture& texture)
 {
   const float4 resolution = ToResolution(texture.GetWidth(), texture.GetHeight());
-  // OpenGL draws the top of the triangle into the last row of a texture.
-  const bool is_flipped = g_backend_info.api_type == APIType::OpenGL;
   const MaterialPassUniforms pass{
       .source_resolution = resolution,
       .target_resolution = resolution,
       .window_resolution =
           ToResolution(g_presenter->GetSurfaceWidth(), g_presenter->GetSurfaceHeight()),
-      .source_region = is_flipped ? float4{0, 1, 1, -1} : float4{0, 0, 1, 1},
+      .source_region = {0, 0, 1, 1},
       .source_layer = 0,
       .time = Core::System::GetInstance().GetPixelShaderManager().constants.time_ms,
       .graphics_api = s32(g_backend_info.api_type),

@@ -42,11 +42,11 @@ public:
   /// destroy a pipeline that has been drawn with.
   bool Compile() override
   {
+    const AsyncShaderCompiler::EndSignal signal(m_data->pipeline_done);
     m_config.vertex_shader = m_shaders->vertex_shader.get();
     m_config.geometry_shader = m_shaders->geometry_shader.get();
     m_config.pixel_shader = m_shaders->pixel_shader.get();
     m_data->pipeline = g_gfx->CreatePipeline(m_config);
-    m_data->pipeline_done = true;
     return true;
   }
 
@@ -168,29 +168,37 @@ void MaterialResource::MarkAssetsUsed()
   }
 }
 
+void MaterialResource::OnAssetLoaded()
+{
+  // What the material has just dropped may fail before the next lookup.
+  DetachFromDependencies();
+  AssetResource::OnAssetLoaded();
+}
+
 void MaterialResource::Prepare()
 {
-  // A build that never ended has dependencies too.
-  for (const Data* const data : {m_current.get(), m_pending.get()})
-  {
-    if (data)
-      DetachFromDependencies(*data);
-  }
+  DetachFromDependencies();
   m_pending = std::make_shared<Data>();
   m_compile_queued = false;
   m_chain_length = 1;
 }
 
-void MaterialResource::DetachFromDependencies(const Data& data)
+void MaterialResource::DetachFromDependencies()
 {
   const auto detach = [this](Resource* dependency)
   {
     if (dependency)
       dependency->RemoveDependent(this);
   };
-  detach(data.shader_resource);
-  std::ranges::for_each(data.texture_resources, detach);
-  detach(data.next_material);
+  // A build that never ended has dependencies too.
+  for (const Data* const data : {m_current.get(), m_pending.get()})
+  {
+    if (!data)
+      continue;
+    detach(data->shader_resource);
+    std::ranges::for_each(data->texture_resources, detach);
+    detach(data->next_material);
+  }
 }
 
 Resource::TaskResult MaterialResource::FetchAssetData()

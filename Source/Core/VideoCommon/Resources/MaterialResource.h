@@ -61,6 +61,7 @@ public:
   /// Only while it is `Ready`. So are the materials that follow it then.
   const Data& GetData() const { return *m_current; }
 
+  void OnAssetLoaded() override;
   void MarkAssetsUsed() override;
 
 private:
@@ -69,7 +70,7 @@ private:
   TaskResult ResolveDependencies() override;
   TaskResult Build() override;
 
-  void DetachFromDependencies(const Data& data);
+  void DetachFromDependencies();
   TaskResult DependOn(Resource& dependency);
   TaskResult ResolveNextMaterial();
   TaskResult ChooseTextures(const ShaderData& shader);

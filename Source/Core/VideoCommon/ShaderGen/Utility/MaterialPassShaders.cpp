@@ -51,19 +51,26 @@ struct PelorinVertexOutput
 )";
   VERTEX_HOOK.Write(out, custom.code, [&] { out.Append(PASS_ON); });
   WriteUtilityVaryings(out, "out", {.texcoords = 1});
-  out.Append(R"(
+  // Positions point up for the mod, and the first row of a texture is the top of its picture. Only
+  // Direct3D has it so by itself.
+  const bool is_flipped =
+      g_backend_info.api_type == APIType::Vulkan || g_backend_info.api_type == APIType::OpenGL;
+  // OpenGL judges by the flipped triangle which side is the front.
+  const bool is_reversed = g_backend_info.api_type == APIType::OpenGL;
+  out.Write(R"(
 void main()
-{
+{{
   PelorinVertexInput vertex_input;
-  vec3 vert = vec3(float((gl_VertexID << 1) & 2), float(gl_VertexID & 2), 0.0f);
+  vec3 vert = vec3(float((gl_VertexID << 1) & 2), float(gl_VertexID & 2), 0.0f){};
   vertex_input.position = vec4(vert.xy * float2(2.0f, -2.0f) + float2(-1.0f, 1.0f), 0.0f, 1.0f);
   vertex_input.texture_coord_0 = vec3(source_region.xy + (source_region.zw * vert.xy), 0.0f);
   PelorinVertexOutput vertex_output;
   process_vertex(vertex_input, vertex_output);
   gl_Position = vertex_output.position;
   v_tex0 = vertex_output.texture_coord_0;
-)");
-  if (g_backend_info.api_type == APIType::Vulkan)
+)",
+            is_reversed ? ".yxz" : "");
+  if (is_flipped)
     out.Append("  gl_Position.y = -gl_Position.y;\n");
   out.Append("}\n");
   return out.TakeBuffer();

@@ -5,6 +5,7 @@
 
 #include "Core/Config/GraphicsSettings.h"
 #include "Source/Core/VideoCommon/GraphicsModSystem/ModRig.h"
+#include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoCommon/Assets/DirectFilesystemAssetLibrary.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
@@ -180,6 +181,112 @@ TEST_P(Materials, APassKnowsItsSurroundingsAndHasZerosForWhatTheMaterialLacks)
   Start();
   EXPECT_TRUE(FrameBecomes(BLACK, MAGENTA)) << video.TakeLog();
   EXPECT_EQ(ReadPicture(EndFrame(), 1).At(5, 5), WHITE);
+}
+
+TEST_P(Materials, ShadeACopyThatTheGameSamples)
+{
+  WriteMaterialMod("mod", Target("efb", "efb1_32x32_6"), "frag_output.main.g = 1.0;");
+  Add("mod");
+  Start();
+  EXPECT_TRUE(Eventually(
+      [&]
+      {
+        scene->Clear(RED);
+        Copy({0, 0, 32, 32}, {.address = 0x100000, .format = EFBCopyFormat::RGBA8}, 32 * 16);
+        scene->Clear(BLACK).Texture(Picture(32, 32, BLUE));
+        SetUnit({0x100000, TextureFormat::RGBA8});
+        const Colour shown = scene->Quad({0, 0, 32, 32}).ColourAt({5, 5});
+        EndFrame();
+        return IsNear(shown, {255, 255, 0});
+      }))
+      << video.TakeLog();
+}
+
+TEST_P(Materials, ShareAShaderThatKnowsWhichOfThemFillsItsSampler)
+{
+  // Only the second level, of two texels, and only repeated and unfiltered gives green.
+  WriteMaterialMod("full", SMALL_FRAME, R"(
+#ifdef HAS_paper
+  frag_output.main = textureLod(samp_paper, vec2(1.4, 0.5), 1.0);
+#else
+  frag_output.main.g = 1.0;
+#endif)",
+                   R"({"name": "paper", "data": {"texture": "it.png", "metadata": "it.json"}})");
+  WriteShaderMetadata("full", "", R"({"name": "paper", "type": 1})");
+  WriteMaterial("full", "", R"({"asset": "paper"})");
+  folders.Write("full/it.json", R"({"type": "texture2d", "wrap_mode": {"u": "repeat", "v": "clamp"},
+      "filter_mode": {"min": "near", "mag": "near", "mipmap": "near"}})");
+  Picture level(2, 1, GREEN);
+  level.pixels[1] = MAGENTA;
+  ASSERT_TRUE(Picture(4, 2, MAGENTA).Save(folders / "full/it.png"));
+  ASSERT_TRUE(level.Save(folders / "full/it_mip1.png"));
+
+  WriteMaterialMod("empty", Target("xfb", "xfb1_32x32_6"), "");
+  Edit("empty/material.json", "empty shader", "full shader");
+  Add("full");
+  Add("empty");
+  Start();
+  EXPECT_TRUE(FrameBecomes(RED, GREEN)) << video.TakeLog();
+  EXPECT_TRUE(Eventually(
+      [&]
+      {
+        scene->Clear(RED);
+        return IsNear(ReadPicture(EndFrame(32, 32)).At(5, 5), {255, 255, 0});
+      }))
+      << video.TakeLog();
+}
+
+TEST_P(Materials, MoveUpWhereTheirVerticesDo)
+{
+  WriteMaterialMod("mod", SMALL_FRAME, "");
+  Edit("mod/material.json", "{", R"({"cull_mode": 1,)");
+  Edit("mod/shader.vert", "\n}", "\n  vertex_output.position.y += 1.0;\n}");
+  Add("mod");
+  Start();
+  EXPECT_TRUE(Eventually(
+      [&]
+      {
+        scene->Clear(RED).Quad({0, 16, 64, 32}, GREEN);
+        return IsNear(ReadPicture(EndFrame()).At(5, 5), GREEN);
+      }))
+      << video.TakeLog();
+}
+
+TEST_P(Materials, OutliveATextureThatTheyHaveDropped)
+{
+  WriteMaterialMod("mod", SMALL_FRAME, "");
+  WriteMaterial("mod", "", R"({"asset": "paper"})");
+  WritePNG("mod/paper.png", RED);
+  const auto library = std::make_shared<VideoCommon::DirectFilesystemAssetLibrary>();
+  library->SetAssetFiles("mod", {{"metadata", folders / "mod/material.json"}});
+  library->SetAssetFiles("paper", {{"texture", folders / "mod/paper.png"}});
+  library->SetAssetFiles("mod shader", {{"metadata", folders / "mod/shader.json"},
+                                        {"vertex_shader", folders / "mod/shader.vert"},
+                                        {"pixel_shader", folders / "mod/shader.frag"}});
+  Start();
+  VideoCommon::CustomResourceManager& manager = video.system.GetCustomResourceManager();
+  const Resource* const material = manager.GetMaterialResource("mod", library);
+  const Resource* const texture = manager.GetTextureResource("paper", library);
+  const auto becomes = [&](const Resource* resource, Resource::State state, bool looked_up)
+  {
+    return Eventually(
+        [&]
+        {
+          EndFrame();
+          if (looked_up)
+            manager.GetMaterialResource("mod", library);
+          return testing::AssertionResult(resource->GetState() == state);
+        });
+  };
+  ASSERT_TRUE(becomes(material, Resource::State::Ready, true)) << video.TakeLog();
+
+  WriteMaterial("mod", "");
+  manager.ReloadAsset("mod");
+  ASSERT_TRUE(becomes(material, Resource::State::Pending, false));
+  folders.Write("mod/paper.png", "torn");
+  manager.ReloadAsset("paper");
+  ASSERT_TRUE(becomes(texture, Resource::State::Failed, false));
+  EXPECT_TRUE(becomes(material, Resource::State::Ready, true)) << video.TakeLog();
 }
 
 TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
