@@ -20,16 +20,18 @@ namespace
 {
 constexpr u32 STOP_REGISTER = 0x0C00F000;
 constexpr u32 PAGE_TABLE = 0x30000;
+constexpr u32 LOW_FRAME = 0x01000000;
 
 // With a VSID of 0 the page's entry is the table's first.
 constexpr std::string_view PRELUDE = R"(
-  .set DATA, 0x20000;  .set FRAME, 0x21000;  .set PAGE, 0x20000000;  .set PAGE_TABLE, 0x30000
-  .set HID0, 1008;  .set HID2, 920;  .set QUANT2, 914
+  .set BASE, 0x80000000;  .set DATA, BASE + 0x20000;  .set FRAME, 0x21000;  .set PAGE, 0x20000000
+  .set HID0, 1008;  .set HID2, 920;  .set QUANT2, 914;  .set WPAR, 921
   .macro li32 d, value;  lis \d, \value@h;  ori \d, \d, \value@l;  .endm
   .macro stop;  lis r31, 0x0C01;  stw r31, -0x1000(r31);  b .;  .endm
   .macro map;  lis r31, 0x8000;  stw r31, 0(r2);  .endm
   .macro unmap;  li r31, 0;  stw r31, 0(r2);  lis r31, PAGE@h;  tlbie r31;  .endm
   .macro vector address;  .text 0;  .org \address;  .endm
+  .macro translate_data rt;  mfmsr \rt;  ori \rt, \rt, 0x10;  mtmsr \rt;  .endm
   .text 2
 start:
 )";
@@ -39,13 +41,13 @@ std::string AssembleGuest(std::string_view source)
 {
   // The parts of the text section come in the order of their numbers.
   const TemporaryFolder folder;
-  folder.Write("guest.s",
-               fmt::format("{}{}\n.text 0\n.org {}\n", PRELUDE, source, AssembledGuest::START));
+  folder.Write("guest.s", fmt::format("{}{}\n.text 0\n.org {}\n", PRELUDE, source,
+                                      AssembledGuest::START - AssembledGuest::BASE));
   return ReadCommandOutput(
       fmt::format("cd '{}' && powerpc-linux-gnu-as -m750cl -mregnames guest.s -o guest.o && "
-                  "powerpc-linux-gnu-ld -Ttext=0 -e0 guest.o -o guest && "
+                  "powerpc-linux-gnu-ld -Ttext={:#x} -e0 guest.o -o guest && "
                   "powerpc-linux-gnu-objcopy -O binary -j .text guest image && cat image",
-                  folder.Path().string()));
+                  folder.Path().string(), AssembledGuest::BASE));
 }
 
 AssembledGuest::AssembledGuest(const std::string& image, const Core::MachineOptions& options)
@@ -67,16 +69,27 @@ AssembledGuest::AssembledGuest(const std::string& image, const Core::MachineOpti
   registers.Register<u16>(0x0C002006, MMIO::DirectRead<u16>(&m_direct_register, 0x80FF), nullptr);
 
   HW::ProcessorInterfaceUnit& ring = system.GetProcessorInterface();
-  ring.m_fifo_cpu_base = ring.m_fifo_cpu_write_pointer = DATA;
+  ring.m_fifo_cpu_base = ring.m_fifo_cpu_write_pointer = DATA - BASE;
   ring.m_fifo_cpu_end = FRAME - 32;
 
-  for (const u32 spr : {SPR_IBAT0U, SPR_DBAT0U})
+  const struct
   {
-    state.spr[spr] = 0x7FF << 2 | 3;
-    state.spr[spr + 1] = 2;
+    u32 spr, effective, physical, length;
+  } blocks[] = {
+      {SPR_IBAT0U, BASE, 0, 0x7FF},
+      {SPR_IBAT0U + 2, 0, 0, 0x3F},  // for code that goes on without translation
+      {SPR_DBAT0U, BASE, 0, 0x7FF},
+      {SPR_DBAT0U + 2, 0, LOW_FRAME, 0x3F},
+      {SPR_DBAT0U + 4, 0x0C000000, 0x0C000000, 0},
+  };
+  for (const auto& block : blocks)
+  {
+    state.spr[block.spr] = block.effective | block.length << 2 | 3;
+    state.spr[block.spr + 1] = block.physical | 2;
   }
   memory.WriteU32(FRAME | 0x182, PAGE_TABLE + 4);  // referenced, changed, writeable
-  state.gpr[2] = state.spr[SPR_SDR1] = PAGE_TABLE;
+  state.gpr[2] = BASE + PAGE_TABLE;
+  state.spr[SPR_SDR1] = PAGE_TABLE;
   state.spr[SPR_HID0] = HID0_DCE;
   state.spr[SPR_HID2] = HID2_PSE | HID2_LSQE | HID2_LCE;
   state.msr = MSR_FP | MSR_DR | MSR_IR;

@@ -10,20 +10,23 @@
 ///   li32 rD, value     any number or label
 ///   stop               stops the CPU; it changes r31
 ///   map, unmap         the page at `PAGE`, whose memory is `FRAME`; they need r2 and change r31
+///   translate_data rT  for a handler that shares pointers with the rest
 std::string AssembleGuest(std::string_view source);
 
-/// A machine that stands at the start of such a guest. It translates the first 256 MiB to
-/// themselves, and has floating point, paired singles and these hardware registers:
+/// A machine that stands at the start of such a guest, which has its memory from 0x80000000 on, as
+/// games have. The low addresses show other data with translation than without: an access by the
+/// wrong one is seen. It has floating point, paired singles and these hardware registers:
 ///   0x0C002000  a word that counts its reads from 0x0C000001 on, in its lowest byte
 ///   0x0C002004  the constant halfword 0x8001
 ///   0x0C002006  the halfword 0xF234, cut to 0x80FF
 class AssembledGuest : public TestMachine
 {
 public:
-  static constexpr u32 START = 0x3000;
-  static constexpr u32 DATA = 0x20000;  // also the ring of the gather pipe
-  static constexpr u32 FRAME = 0x21000;
-  static constexpr u32 DATA_END = 0x22000;
+  static constexpr u32 BASE = 0x80000000;
+  static constexpr u32 START = BASE + 0x3000;
+  static constexpr u32 DATA = BASE + 0x20000;  // also the ring of the gather pipe
+  static constexpr u32 DATA_END = BASE + 0x22000;
+  static constexpr u32 FRAME = 0x21000;  // physical, in the data
   static constexpr u32 PAGE = 0x20000000;
 
   AssembledGuest(const std::string& image, const Core::MachineOptions& options);

@@ -18,7 +18,9 @@ using namespace PowerPC;
 
 namespace
 {
+constexpr u32 BASE = AssembledGuest::BASE;
 constexpr u32 START = AssembledGuest::START;
+constexpr u32 DATA = AssembledGuest::DATA;
 
 Jit64& GetJit(const TestMachine& machine)
 {
@@ -51,8 +53,9 @@ TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
     u32 address, lines;
     bool first_stays, second_stays;
   } cases[] = {
-      {START - 32, 1, true, true}, {SECOND + 23, 1, true, false}, {START + 32, 2, true, false},
-      {0x2000, 0x81, false, true}, {SECOND + 32, 9, true, true},  {SECOND + 32, 0, false, false},
+      {START - 32, 1, true, true},  {SECOND + 23, 1, true, false},
+      {START + 32, 2, true, false}, {START - 0x1000, 0x81, false, true},
+      {SECOND + 32, 9, true, true}, {SECOND + 32, 0, false, false},
   };
   AssembledGuest guest(image, {.recompiler = true});
   for (const auto& c : cases)
@@ -68,7 +71,7 @@ TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
     EXPECT_EQ(first.has_value(), c.first_stays);
     EXPECT_EQ(FindBlock(guest, SECOND).has_value(), c.second_stays);
     EXPECT_TRUE(!first || first->exits[0].is_linked == c.second_stays);
-    EXPECT_EQ(GetJit(guest).GetBlockCache().CodeLineBitmap()[START >> 10],
+    EXPECT_EQ(GetJit(guest).GetBlockCache().CodeLineBitmap()[(START - BASE) >> 10],
               u32(c.first_stays) | u32(c.second_stays) << 2);
   }
 }
@@ -76,9 +79,11 @@ TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
 TEST(Jit64, RecordsBranchesAsTheInterpreterDoes)
 {
   const std::string image = AssembleGuest(R"(
+      li32 r4, low - BASE;  mtctr r4;  bctr  # where it can switch the translation off
+    low:
       li r4, 5;  lis r5, DATA@h
     again:
-      bl function;  li32 r6, function;  mtctr r6;  bctrl
+      bl function;  li32 r6, function - BASE;  mtctr r6;  bctrl
       mtctr r4
     1:
       dcbf 0, r5;  addi r5, r5, 32;  bdnz 1b
@@ -133,15 +138,15 @@ TEST(Jit64, StopsWhereADebuggerWantsItWithAllRegistersInPlace)
   PowerPCManager& power_pc = guest.system.GetPowerPC();
   std::string error;
 
-  power_pc.GetMemoryBreakPoints().Add({.start_address = AssembledGuest::DATA + 8,
-                                       .end_address = AssembledGuest::DATA + 8,
+  power_pc.GetMemoryBreakPoints().Add({.start_address = DATA + 8,
+                                       .end_address = DATA + 8,
                                        .is_break_on_write = true,
                                        .break_on_hit = true,
                                        .condition = Expression::Parse("r7 == 7", &error)});
   guest.Run();
   EXPECT_EQ(guest.state.pc, STORE);
   EXPECT_EQ(guest.state.gpr[3], 6u);
-  EXPECT_EQ(guest.state.gpr[5], AssembledGuest::DATA);
+  EXPECT_EQ(guest.state.gpr[5], DATA);
 
   // Into code that is compiled already.
   power_pc.GetBreakPoints().Add(ADDE, true, false,
@@ -157,12 +162,12 @@ TEST(Jit64, SeesWatchedMemoryWithoutTranslation)
 {
   constexpr u32 STORE = START + 20;
   AssembledGuest guest(AssembleGuest(R"(
-      lis r5, DATA@h;  mfmsr r6;  rlwinm r6, r6, 0, 28, 25;  mtmsr r6
+      lis r5, (DATA - BASE)@h;  mfmsr r6;  xori r6, r6, 0x10;  mtmsr r6
       li r3, 7;  stw r3, 0(r5);  stop)"),
                        {.recompiler = true});
   PowerPCManager& power_pc = guest.system.GetPowerPC();
-  power_pc.GetMemoryBreakPoints().Add({.start_address = AssembledGuest::DATA,
-                                       .end_address = AssembledGuest::DATA,
+  power_pc.GetMemoryBreakPoints().Add({.start_address = DATA - BASE,
+                                       .end_address = DATA - BASE,
                                        .is_break_on_write = true,
                                        .break_on_hit = true});
   guest.Run();
@@ -174,7 +179,6 @@ TEST(Jit64, SeesWatchedMemoryWithoutTranslation)
 TEST(Jit64, SparesLowMemoryFromBlockZeroWhenAskedTo)
 {
   const std::string image = AssembleGuest(R"(
-      li r4, 2;  mtdbatl 3, r4;  li32 r4, 0x80000003;  mtdbatu 3, r4
       li32 r5, 0x80008000;  li r6, -4;  li r7, 1;  stwx r7, r5, r6;  stw r7, 0(r5)
       dcbz r5, r6;  dcbz 0, r5;  lwzx r3, r5, r6;  lwz r4, 0(r5);  stop)");
   for (const bool spares : {false, true})
@@ -213,16 +217,15 @@ TEST(EitherCore, LeavesAllRegistersAloneWhenItStopsAtAWatch)
       if (watched)
       {
         std::string error;
-        power_pc.GetMemoryBreakPoints().Add({.start_address = AssembledGuest::DATA + 8,
-                                             .end_address = AssembledGuest::DATA + 8,
+        power_pc.GetMemoryBreakPoints().Add({.start_address = DATA + 8,
+                                             .end_address = DATA + 8,
                                              .is_break_on_read = true,
                                              .is_break_on_write = true,
                                              .break_on_hit = true,
                                              .condition = Expression::Parse("r7 == 1", &error)});
         guest.Run();
         EXPECT_EQ(guest.state.pc, START + 9 * 4);
-        EXPECT_THAT(std::span(guest.state.gpr).last(3),
-                    testing::ElementsAre(AssembledGuest::DATA, 30, 31));
+        EXPECT_THAT(std::span(guest.state.gpr).last(3), testing::ElementsAre(DATA, 30, 31));
         EXPECT_EQ(guest.state.cr.Pack() >> 28, CR_GT);
       }
       guest.Run();
@@ -272,12 +275,12 @@ TEST(Jit64, RunsAHookInThePlaceOfCodeThatItHasCompiled)
   const auto run_with_stack = [&]
   {
     guest.state.pc = START;
-    guest.state.gpr[1] = AssembledGuest::DATA;
+    guest.state.gpr[1] = DATA;
     guest.state.gpr[3] = 0;
     guest.Run();
     return guest.state.gpr[3];
   };
-  guest.system.GetMemory().WriteU32(START + 4, AssembledGuest::DATA + 12);
+  guest.system.GetMemory().WriteU32(START + 4, DATA + 12);
   HLE::SetHook(FUNCTION, LEAVE_CODE_HANDLER);
   EXPECT_EQ(run_with_stack(), 1u);
   HLE::ClearHooks();
@@ -343,11 +346,11 @@ TEST(Jit64, SurvivesRandomWords)
     const auto put_back = [&](Core::System& system, u64, s64)
     {
       guest.TakeAlerts();
-      guest.state.pc = guest.state.next_pc = START + 4 * u32(random() % WORDS);
+      guest.state.pc = guest.state.next_pc = START - BASE + 4 * u32(random() % WORDS);
       guest.state.msr = MSR_FP | (random() % 4 ? MSR_DR : 0);
       guest.state.spr[SPR_GQR0 + random() % 8] = u32(random());
       for (u32& gpr : guest.state.gpr)
-        gpr = random() % 4 ? AssembledGuest::DATA + u32(random() % 0x1000) : u32(random());
+        gpr = random() % 4 ? DATA - BASE + u32(random() % 0x1000) : u32(random());
       system.GetPowerPC().OnMsrChanged();
       if (++jumps == JUMPS)
         system.GetCPU().Break();

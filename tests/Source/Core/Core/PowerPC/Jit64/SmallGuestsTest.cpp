@@ -36,7 +36,7 @@ const SmallGuest GUESTS[] = {
       1:
         addi r3, r3, 1;  bdnz again;  stop)"},
 
-    {"FindsItsOwnAddress", 0x3008 + 0x3010 + 0x3018, R"(
+    {"FindsItsOwnAddress", 3 * AssembledGuest::START + 0x08 + 0x10 + 0x18, R"(
         cmpwi r3, 0;  bltl .;  mflr r4
         bcl 20, 31, 1f
       1:
@@ -61,7 +61,7 @@ const SmallGuest GUESTS[] = {
       1:
         lwz r3, 0(r5);  cmpwi r3, 0;  beq 1b;  stop
       vector 0x900
-        li r6, 7;  stw r6, 0(r5);  rfi)"},
+        translate_data r6;  li r6, 7;  stw r6, 0(r5);  rfi)"},
 
     {"TakesAWaitingInterruptWhenItEnablesThem", 1, R"(
         li r4, 1;  mtdec r4;  li r4, 30000;  mtctr r4;  bdnz .
@@ -89,6 +89,47 @@ const SmallGuest GUESTS[] = {
         addi r3, r3, 1;  bdnz 1b;  stop
       patch:
         lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5);  icbi 0, r5;  blr)"},
+
+    // Without `icbi`, as programs do that only think of the data cache.
+    {"FlushesALineOfCode", 1 + 2 + 3, R"(
+        li32 r5, patched;  li r4, 3;  mtctr r4
+      patched:
+        addi r3, r3, 1
+        lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5);  dcbf 0, r5;  bdnz patched;  stop)"},
+
+    // The call returns into code that is dropped before what follows it is.
+    {"RewritesWhatItsDroppedCallerGoesOnTo", 1 + 1 + 2, R"(
+        li32 r5, caller;  li32 r6, patched;  li r4, 3;  mtctr r4;  b caller
+        .balign 32
+        .space 28
+      caller:
+        bl patch
+      patched:
+        addi r3, r3, 1;  bdnz caller;  stop
+        .balign 32
+      patch:
+        cmpwi r3, 2;  bnelr
+        icbi 0, r5;  lwz r7, 0(r6);  addi r7, r7, 1;  stw r7, 0(r6);  icbi 0, r6;  blr)"},
+
+    {"RunsOtherCodeBehindAChangedBAT", 1 + 2 + 1, R"(
+        li32 r5, BASE + 0x40000;  li32 r6, 0x38630001;  li32 r7, 0x4E800020  # addi r3, r3, 1;  blr
+        stw r6, 0(r5);  stw r7, 4(r5);  addis r5, r5, 2;  addi r6, r6, 1
+        stw r6, 0(r5);  stw r7, 4(r5)
+        lis r5, 0x9000;  ori r4, r5, 3;  mtibatu 2, r4;  mtctr r5
+        .irp frame, 0x40002, 0x60002, 0x40002
+          li32 r4, \frame;  mtibatl 2, r4;  bctrl
+        .endr
+        stop)"},
+
+    {"ReadsMemoryWhereABATHasShownHardware", 0x1234 + 1, R"(
+        li32 r5, BASE + 0x2000;  li r4, 0x1234;  stw r4, 0(r5)
+        li32 r4, 0x90000003;  mtdbatu 3, r4
+        .irp frame, 0x0C000002, 2
+          li32 r4, \frame;  mtdbatl 3, r4;  bl read
+        .endr
+        stop
+      read:
+        lis r5, 0x9000;  lwz r6, 0x2000(r5);  clrlwi r6, r6, 16;  add r3, r3, r6;  blr)"},
 
     {"FlushesTheWholeInstructionCache", 1 + 2 + 3, R"(
         li32 r5, patched;  li r4, 3;  mtctr r4
@@ -164,10 +205,11 @@ const SmallGuest GUESTS[] = {
         .endr
         li r21, 0;  li r22, 0;  li r24, 0;  li r23, 0x2030;  mtmsr r23;  fmr f1, f2;  stop
       vector 0x800
-        mfmsr r23;  ori r23, r23, 0x2000;  mtmsr r23
+        mfmsr r23;  ori r23, r23, 0x2010;  mtmsr r23
         stfd f1, 8(r22);  lfd f1, 8(r20);  mr r22, r20
         mfsrr1 r23;  ori r23, r23, 0x2000;  mtsrr1 r23;  rfi
       vector 0x900
+        translate_data r23
         mfsrr0 r23;  stw r23, 0(r20);  mfctr r23;  stw r23, 4(r20)
         mr r24, r20;  mr r20, r21;  mr r21, r24
         lwz r23, 0(r20);  mtsrr0 r23;  lwz r23, 4(r20);  mtctr r23
@@ -183,7 +225,8 @@ const SmallGuest GUESTS[] = {
         b skip
       vector 0x700
       skip:
-        addi r3, r3, 1;  mfsrr0 r10;  mfxer r11;  mfsrr1 r12;  add r11, r11, r12;  add r11, r11, r10
+        translate_data r10;  addi r3, r3, 1
+        mfsrr0 r10;  mfxer r11;  mfsrr1 r12;  add r11, r11, r12;  add r11, r11, r10
         stwu r11, 4(r5);  addi r10, r10, 4;  mtsrr0 r10;  rfi)"},
 
     // The second round meets the accesses after their faults have rewritten them.
@@ -212,16 +255,18 @@ const SmallGuest GUESTS[] = {
         unmap;  lis r5, PAGE@h;  stfsu f1, 48(r5)
         bdnz again;  stop
       vector 0x300
-        addi r3, r3, 1;  mfsrr0 r10;  stwu r10, 4(r21);  mfdar r10;  stwu r10, 4(r21)
+        translate_data r10;  addi r3, r3, 1
+        mfsrr0 r10;  stwu r10, 4(r21);  mfdar r10;  stwu r10, 4(r21)
         stwu r5, 4(r21);  stwu r7, 4(r21);  mr r10, r31;  map;  mr r31, r10;  rfi)",
      true},
 
     {"RunsOtherCodeAtTheSameAddress", 1 + 2 + 1, R"(
         .macro call_page frame
-          li32 r4, \frame + 0x182;  stw r4, 4(r2);  lis r4, PAGE@h;  tlbie r4;  bla to_page
+          li32 r4, \frame - BASE + 0x182;  stw r4, 4(r2);  lis r4, PAGE@h;  tlbie r4
+          bla to_page - BASE
         .endm
         map;  call_page one;  call_page two;  call_page one
-        unmap;  bla to_page;  trap
+        unmap;  bla to_page - BASE;  trap
       to_page:
         mtctr r4;  bctr
         .fill (0x1000 - (. - start)) / 4, 4, 0
@@ -235,9 +280,62 @@ const SmallGuest GUESTS[] = {
      true},
 
     {"ReturnsAcrossARefreshOfItsPages", 0x1234, R"(
-        li32 r5, FRAME;  li r4, 0x1234;  stw r4, 0(r5);  bl remap;  lis r5, PAGE@h;  lwz r3, 0(r5);  stop
+        li32 r5, BASE + FRAME;  li r4, 0x1234;  stw r4, 0(r5)
+        bl remap;  lis r5, PAGE@h;  lwz r3, 0(r5);  stop
       remap:
-        mfmsr r6;  xori r7, r6, 0x10;  mtmsr r7;  unmap;  map;  mtmsr r6;  blr)"},
+        mfmsr r6;  xori r7, r6, 0x10;  mtmsr r7;  clrlwi r2, r2, 1
+        unmap;  map;  mtmsr r6;  blr)"},
+
+    // The one frame holds 1, the other 2.
+    {"RemapsAPageWithoutTranslation", 0x1212, R"(
+        .macro read;  lwz r4, 0(r8);  slwi r3, r3, 4;  or r3, r3, r4;  .endm
+        li32 r5, BASE + FRAME;  li r4, 1;  stw r4, 0(r5);  li r4, 2;  stw r4, 0x1000(r5)
+        clrlwi r9, r2, 1;  lis r8, PAGE@h;  map;  tlbie r8;  read
+        mfmsr r6;  xori r7, r6, 0x10;  mtmsr r7
+        lwz r4, 4(r9);  addi r4, r4, 0x1000;  stw r4, 4(r9);  tlbie r8;  mtmsr r6;  read
+        sc;  read;  mtmsr r7;  lwz r4, 4(r9);  addi r4, r4, 0x1000;  stw r4, 4(r9);  tlbie r8
+        mtmsr r6;  read;  stop
+      vector 0xC00
+        lwz r4, 4(r9);  addi r4, r4, -0x1000;  stw r4, 4(r9);  tlbie r8;  rfi)"},
+
+    // The low addresses hold 1 with translation, and 2 without.
+    {"SeesMemoryAsItsMSRSays", 0x121212, R"(
+        .macro read;  lwz r4, 0(r5);  slwi r3, r3, 4;  or r3, r3, r4;  .endm
+        lis r5, DATA@h;  li r4, 2;  stw r4, 0(r5);  clrlwi r5, r5, 1;  li r4, 1;  stw r4, 0(r5)
+        read;  mfmsr r6;  xori r7, r6, 0x10;  mtmsr r7;  read;  mtmsr r6;  read;  sc;  read
+        li r4, 100;  mtdec r4;  ori r6, r6, 0x8000;  mtmsr r6
+      1:
+        cmpwi r8, 0;  beq 1b;  stop
+      vector 0x900
+        read;  li r8, 1;  rfi
+      vector 0xC00
+        read;  rfi)"},
+
+    // The block goes over the end of its first page, and the second gets another frame.
+    {"GoesOnToAPageThatChanges", 1 + 2 + 1 + 4, R"(
+        li32 r5, BASE + 0x25000;  li32 r6, 0x38630000;  li32 r7, 0x4E800020  # addi r3, r3, 0;  blr
+        addi r4, r6, 1;  stw r4, -4(r5);  addi r4, r6, 2;  stw r4, 0(r5);  stw r7, 4(r5)
+        addi r4, r6, 4;  stw r4, 0x1000(r5);  stw r7, 0x1004(r5)
+        map;  stw r31, 0x40(r2);  li32 r4, 0x24182;  stw r4, 4(r2)
+        lis r5, PAGE@h;  addi r6, r5, 0x1000;  addi r7, r5, 0xFFC;  mtctr r7
+        .irp frame, 0x25182, 0x26182
+          li32 r4, \frame;  stw r4, 0x44(r2);  tlbie r5;  tlbie r6;  bctrl
+        .endr
+        stop)",
+     true},
+
+    // Each access finds another value than that of f1 in the host register that it takes for it.
+    {"FindsItsCarryAndTargetsAfterAFault", 3, R"(
+        .macro faulting access:vararg
+          lfs f1, 0(r5);  fneg f2, f1;  unmap
+          fneg f2, f2;  li r6, -1;  addic r6, r6, 1;  \access;  addic r6, r6, 0
+        .endm
+        lis r5, DATA@h;  lis r4, 0x3FC0;  stw r4, 0(r5);  lis r8, PAGE@h
+        faulting lfs f1, 0(r8);  faulting lfd f1, 0(r8);  faulting psq_l f1, 0(r8), 0, 0;  stop
+      vector 0x300
+        mfmsr r10;  ori r10, r10, 0x2010;  mtmsr r10;  stfdu f1, 8(r5)
+        mfxer r10;  srwi r10, r10, 29;  add r3, r3, r10;  mr r10, r31;  map;  mr r31, r10;  rfi)",
+     true},
 
     {"ReadsHardwareRegisters", 0x0C000003, R"(
         lis r5, DATA@h;  lis r4, 0x0C00;  stw r4, 0(r5);  li r4, 3;  mtctr r4;  b 1f
@@ -261,7 +359,7 @@ const SmallGuest GUESTS[] = {
         stwx r4, r5, r0;  addi r4, r4, 1;  bdnz 1b;  stop)"},
 
     {"ReachesOverTheEndOfMemory", 0x12345678, R"(
-        lis r5, DATA@h;  li32 r4, 0x017FFFFE;  stw r4, 0(r5);  lwz r6, 0(r5)
+        lis r5, DATA@h;  li32 r4, BASE + 0x017FFFFE;  stw r4, 0(r5);  lwz r6, 0(r5)
         li32 r4, 0x12345678;  stw r4, 0(r6);  lwz r3, 0(r6)
         li r4, 4;  stw r4, 0(r5);  lwz r6, 0(r5);  li r7, 0x30;  xori r7, r7, 0x10;  mtmsr r7
         stw r4, -8(r6);  lwz r7, -8(r6);  stop)"},
