@@ -16,6 +16,7 @@ namespace
 constexpr u32 HID4_SECOND_BAT_SET = 0x02000000;
 constexpr u32 FAKE_VMEM_ADDRESS = 0x7E000000;
 constexpr u32 FAKE_VMEM_BLOCKS = 2048;  // 256 MiB
+constexpr u32 LAST_BAT_BLOCK = 0xFFFE0000;
 
 constexpr bool IsFetch(TranslationFlag flag)
 {
@@ -91,6 +92,8 @@ void MMU::Shutdown()
   m_data_bat_table.fill(0);
 }
 
+/// The last block is never plain RAM: an access can begin there and end at address 0, and the
+/// host's view doesn't go round.
 void MMU::FillBATTable(BatTable& table, u32 first_spr)
 {
   for (u32 spr = first_spr; spr < first_spr + 8; spr += 2)
@@ -117,7 +120,8 @@ void MMU::FillBATTable(BatTable& table, u32 first_spr)
       u32 flags = BAT_VALID;
       if (uncached)
         flags |= BAT_UNCACHED;
-      else if (IsPhysicalRAMAddress(to) && !m_memory_checks.OverlapsRange(from, Memory::BLOCK_SIZE))
+      else if (from != LAST_BAT_BLOCK && IsPhysicalRAMAddress(to) &&
+               !m_memory_checks.OverlapsRange(from, Memory::BLOCK_SIZE))
         flags |= BAT_PLAIN_RAM;
       table[from >> BAT_BLOCK_SHIFT] = to | flags;
     }

@@ -358,6 +358,18 @@ const SmallGuest GUESTS[] = {
       1:
         stwx r4, r5, r0;  addi r4, r4, 1;  bdnz 1b;  stop)"},
 
+    {"ReachesOverTheEndOfTheAddressSpace", 0x12345678, R"(
+        li32 r4, 0x00100002;  mtdbatl 3, r4;  li32 r4, 0xFFFE0003;  mtdbatu 3, r4
+        lis r5, DATA@h;  li r4, -2;  stw r4, 0(r5);  lwz r6, 0(r5);  li r7, 1;  lfs f1, 4(r5)
+        li32 r3, 0x12345678;  stw r3, -2(0);  lwz r4, 0(0);  lwz r8, -2(0)
+        sth r4, 1(r6);  stwx r8, r6, r7;  lhzx r8, r6, r7;  lfd f2, -2(r6);  stfd f2, -2(r6)
+        .irp gqr, 0, 0x00050005, 0x00060006
+          li32 r4, \gqr;  mtspr QUANT2, r4
+          psq_l f3, 0(r6), 0, 2;  psq_l f4, 1(r6), 1, 2
+          psq_st f3, 0(r6), 0, 2;  psq_st f1, 1(r6), 1, 2
+        .endr
+        dcbz r6, r7;  lwz r4, -4(0);  stw r3, -2(0);  lwz r3, 0(r6);  stop)"},
+
     {"ReachesOverTheEndOfMemory", 0x12345678, R"(
         lis r5, DATA@h;  li32 r4, BASE + 0x017FFFFE;  stw r4, 0(r5);  lwz r6, 0(r5)
         li32 r4, 0x12345678;  stw r4, 0(r6);  lwz r3, 0(r6)
