@@ -141,6 +141,7 @@ private:
   void EmitChecksBehindOp(u32 next_address);
   void EmitInterruptCheck(u32 next_address);
   void EmitGatherPipeCheck(HostRegisterSet in_use);
+  void SettleGatherPipe(HostRegisterSet in_use);
   bool IsProfiling() const { return m_options.enable_profiling && m_options.enable_debugging; }
 
   // What all emitters use

@@ -20,7 +20,7 @@ struct Row
 
 // clang-format off
 constexpr Row ROWS[] = {
-    {&Jit64::EmitNothing,             "isync sync tlbsync dcba"},
+    {&Jit64::EmitNothing,             "isync tlbsync dcba"},
 
     {&Jit64::bx,                      "bx"},
     {&Jit64::bcx,                     "bcx"},
@@ -63,7 +63,7 @@ constexpr Row ROWS[] = {
     {&Jit64::EmitCacheTouch,          "dcbt dcbtst"},
     {&Jit64::EmitCacheLineInvalidate, "dcbst dcbf dcbi"},
     {&Jit64::EmitCacheLineZero,       "dcbz dcbz_l"},
-    {&Jit64::eieio,                   "eieio"},
+    {&Jit64::eieio,                   "eieio sync"},
 
     {&Jit64::EmitAdd,                 "addx addcx addox addcox"},
     {&Jit64::EmitSubtract,            "subfx subfcx subfox subfcox"},

@@ -209,11 +209,7 @@ void Jit64::EmitChecksBehindOp(u32 next_address)
 {
   // The pipe's buffer is small, and a block may hold hundreds of stores.
   if (m_compile.gather_check_due || m_compile.gather_bytes_unchecked >= GPFifo::GATHER_PIPE_SIZE)
-  {
-    EmitGatherPipeCheck(CallerSavedRegsInUse());
-    m_compile.gather_check_due = false;
-    m_compile.gather_bytes_unchecked = 0;
-  }
+    SettleGatherPipe(CallerSavedRegsInUse());
   if (m_compile.current_op->has_exception_check)
     EmitInterruptCheck(next_address);
   if (m_options.jit_register_cache_off)
@@ -249,6 +245,16 @@ void Jit64::EmitGatherPipeCheck(HostRegisterSet in_use)
     CallHostValue(GPFifo::UpdateGatherPipeThunk, &m_system.GetGPFifo());
   }
   SetJumpTarget(no_burst);
+}
+
+/// Sends off what the block's stores so far have completed. Paths that leave it check for
+/// themselves.
+void Jit64::SettleGatherPipe(HostRegisterSet in_use)
+{
+  if (m_compile.gather_bytes_unchecked != 0)
+    EmitGatherPipeCheck(in_use);
+  m_compile.gather_check_due = false;
+  m_compile.gather_bytes_unchecked = 0;
 }
 
 bool Jit64::CanMergeFollowingOps(s32 count) const

@@ -23,6 +23,8 @@ void Jit64::EmitInterpreterFallback(Instruction inst)
   gpr.Flush(GuestRegisterSet::All(), RCDiscardPolicy::Tolerate);
   fpr.Flush(GuestRegisterSet::All(), RCDiscardPolicy::Tolerate);
 
+  SettleGatherPipe({});  // the handler may look at the pipe, or empty it
+
   EmitStoreCurrentPC();
   if (op.may_end_block)
     MOV(32, GuestState::next_pc, Imm32(op.address + 4));

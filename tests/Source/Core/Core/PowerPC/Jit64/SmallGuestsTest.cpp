@@ -358,6 +358,21 @@ const SmallGuest GUESTS[] = {
       1:
         stwx r4, r5, r0;  addi r4, r4, 1;  bdnz 1b;  stop)"},
 
+    // The last word of each burst stands in a block of its own.
+    {"LooksAtBurstsThatItHasJustCompleted", 4 + 5 + 6, R"(
+        .macro next;  li32 r7, next\@;  mtctr r7;  bctr;  next\@: lis r5, 0x0C01;  .endm
+        .macro burst value
+          li r4, \value;  lis r5, 0x0C01
+          .rept 7
+            stw r4, -0x8000(r5)
+          .endr
+          next;  stw r4, -0x8000(r5)
+        .endm
+        lis r6, DATA@h;  li32 r8, 0x0C008000
+        burst 4;  next;              lwz r3, 28(r6)
+        burst 5;  mtspr WPAR, r8;    lwz r4, 60(r6);  add r3, r3, r4
+        burst 6;  sync;              lwz r4, 92(r6);  add r3, r3, r4;  stop)"},
+
     {"ReachesOverTheEndOfTheAddressSpace", 0x12345678, R"(
         li32 r4, 0x00100002;  mtdbatl 3, r4;  li32 r4, 0xFFFE0003;  mtdbatu 3, r4
         lis r5, DATA@h;  li r4, -2;  stw r4, 0(r5);  lwz r6, 0(r5);  li r7, 1;  lfs f1, 4(r5)
