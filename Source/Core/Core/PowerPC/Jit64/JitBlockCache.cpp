@@ -116,10 +116,19 @@ void JitBlockCache::InvalidateICache(u32 address, u32 length, bool forced)
   // without translation.
   if (forced)
     DestroyBlocksIn(m_by_effective_line, address, length);
+  else
+    InvalidateTranslated(&PowerPC::MMU::TranslateForCacheInstruction, address, length, forced);
+  // A guest's cache instruction names data. But its instruction cache finds a line by the low bits
+  // of the address, which are the same for what runs there.
+  InvalidateTranslated(&PowerPC::MMU::TranslateForInstructionCache, address, length, forced);
+}
 
+void JitBlockCache::InvalidateTranslated(Translation translate, u32 address, u32 length,
+                                         bool forced)
+{
   while (length != 0)
   {
-    const PowerPC::ICacheTranslation translation = m_mmu.TranslateForInstructionCache(address);
+    const PowerPC::ICacheTranslation translation = (m_mmu.*translate)(address);
     const u32 page_size = translation.from_bat ? BAT_BLOCK_SIZE : PAGE_SIZE;
     const u32 part = std::min(length, page_size - address % page_size);
     if (translation.valid)

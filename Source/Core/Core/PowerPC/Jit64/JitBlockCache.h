@@ -11,7 +11,8 @@ class Jit64;
 namespace PowerPC
 {
 class MMU;
-}
+struct ICacheTranslation;
+}  // namespace PowerPC
 
 /// The compiled blocks, the ways to find them, and the links between them. CPU thread only.
 ///
@@ -62,10 +63,12 @@ public:
 
 private:
   using LineIndex = std::multimap<u32, JitBlock*>;
+  using Translation = PowerPC::ICacheTranslation (PowerPC::MMU::*)(u32 address);
 
   TableEntry& GetTableEntry(u32 address) const { return GetTable()[address / 4 % TABLE_ENTRIES]; }
   void SetLink(JitBlock::ExitLink& exit, const JitBlock* target);
   void SetLinksTo(const JitBlock& block, const JitBlock* target);
+  void InvalidateTranslated(Translation translate, u32 address, u32 length, bool forced);
   void InvalidateRange(u32 physical_address, u32 address, u32 length, bool forced);
   void DestroyBlocksIn(LineIndex& index, u32 address, u32 length);
   void DestroyBlock(JitBlock& block);

@@ -86,9 +86,9 @@ void Jit64::EmitInvalidateLines(X64Reg address, X64Reg line_count)
   const u8* const next_line = GetCursor();
   MOV(32, Reg(EAX), Reg(address));
   PendingJump no_bat;
-  if (TranslatesInstructions())
+  if (m_compile.mode_flags & MODE_DATA_TRANSLATION)
   {
-    no_bat = EmitBATTest(EAX, RDX, m_mmu.GetInstructionBATTable().data());
+    no_bat = EmitBATTest(EAX, RDX, m_mmu.GetDataBATTable().data());
     MOV(32, Reg(EDX), Reg(address));
     AND(32, Reg(EDX), Imm32(BAT_OFFSET_MASK));
     AND(32, Reg(EAX), Imm32(~BAT_OFFSET_MASK));

@@ -370,13 +370,24 @@ bool MMU::CanUseFastRAMAccess(u32 address, u32 access_bits) const
          BAT_PLAIN_RAM;
 }
 
+static ICacheTranslation DescribeForInstructionCache(const TranslationOutcome& outcome)
+{
+  if (!outcome.Success())
+    return {};
+  return {true, true, outcome.kind == TranslationOutcome::Kind::Block, outcome.address};
+}
+
 ICacheTranslation MMU::TranslateForInstructionCache(u32 address)
 {
   if (!(m_state.msr & MSR_IR))
     return {true, false, false, address};
-  const TranslationOutcome outcome = TranslateForFetch(address);
-  if (!outcome.Success())
-    return {};
-  return {true, true, outcome.kind == TranslationOutcome::Kind::Block, outcome.address};
+  return DescribeForInstructionCache(TranslateForFetch(address));
+}
+
+ICacheTranslation MMU::TranslateForCacheInstruction(u32 address)
+{
+  if (!(m_state.msr & MSR_DR))
+    return {true, false, false, address};
+  return DescribeForInstructionCache(TranslateForDataPeek(address));
 }
 }  // namespace PowerPC

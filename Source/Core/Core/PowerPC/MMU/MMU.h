@@ -188,6 +188,8 @@ public:
   u32 GetDirectMMIOAddress(u32 address, u32 access_bits) const;  // 0 for no
   bool CanUseFastRAMAccess(u32 address, u32 access_bits) const;
   ICacheTranslation TranslateForInstructionCache(u32 address);
+  /// The address of a cache instruction, `icbi` included, is one of data.
+  ICacheTranslation TranslateForCacheInstruction(u32 address);
   const BatTable& GetInstructionBATTable() const { return m_instruction_bat_table; }
   const BatTable& GetDataBATTable() const { return m_data_bat_table; }
 

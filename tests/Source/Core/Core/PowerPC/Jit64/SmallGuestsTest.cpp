@@ -97,6 +97,27 @@ const SmallGuest GUESTS[] = {
         addi r3, r3, 1
         lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5);  dcbf 0, r5;  bdnz patched;  stop)"},
 
+    {"RewritesCodeWhereOnlyDataIsMapped", 1 + 2 + 3, R"(
+        li r4, 2;  mtdbatl 3, r4;  li32 r4, 0x90000003;  mtdbatu 3, r4
+        li32 r5, patched;  addis r5, r5, 0x1000;  li r4, 3;  mtctr r4
+      patched:
+        addi r3, r3, 1;  lwz r6, 0(r5);  addi r6, r6, 1;  stw r6, 0(r5);  icbi 0, r5;  bdnz patched
+        stop)"},
+
+    // The handlers translate data, but not instructions.
+    {"IsRewrittenByItsHandlers", 2 * (1 + 2 + 3), R"(
+        li32 r5, by_call;  li32 r6, by_trap;  li r4, 3;  mtctr r4
+      by_call:
+        addi r3, r3, 1;  sc
+        .balign 32
+      by_trap:
+        addi r3, r3, 1;  trap;  bdnz by_call;  stop
+      vector 0x700
+        translate_data r7;  lwz r7, 0(r6);  addi r7, r7, 1;  stw r7, 0(r6);  dcbst 0, r6
+        mfsrr0 r7;  addi r7, r7, 4;  mtsrr0 r7;  rfi
+      vector 0xC00
+        translate_data r7;  lwz r7, 0(r5);  addi r7, r7, 1;  stw r7, 0(r5);  icbi 0, r5;  rfi)"},
+
     // The call returns into code that is dropped before what follows it is.
     {"RewritesWhatItsDroppedCallerGoesOnTo", 1 + 1 + 2, R"(
         li32 r5, caller;  li32 r6, patched;  li r4, 3;  mtctr r4;  b caller
