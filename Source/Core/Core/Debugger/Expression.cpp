@@ -268,7 +268,15 @@ struct Expression::Data
   ExpressionTree::Node root;
   u32 gpr_mask = 0;
   u32 fpr_mask = 0;
+  bool has_assignment = false;
 };
+
+/// Whether the tree has this function anywhere.
+static bool Uses(const ExpressionTree::Node& node, ExpressionTree::Node::Function* function)
+{
+  return node.function == function || std::ranges::any_of(node.arguments, [=](const auto& argument)
+                                                          { return Uses(argument, function); });
+}
 
 Expression::Expression(std::unique_ptr<Data> data) : m_data(std::move(data)) {}
 Expression::Expression(Expression&& other) noexcept = default;
@@ -290,6 +298,10 @@ std::optional<Expression> Expression::Parse(std::string_view text, std::string* 
       else if (variable.kind == RegisterKind::FPR)
         data->fpr_mask |= 1u << variable.index;
     }
+    constexpr u32 STACK_POINTER = 1 << 1;
+    if (Uses(data->root, &ExpressionTree::FindInCallstack))
+      data->gpr_mask |= STACK_POINTER;
+    data->has_assignment = Uses(data->root, &ExpressionTree::Assign);
     return Expression(std::move(data));
   }
   catch (const std::runtime_error& problem)
@@ -400,4 +412,9 @@ u32 Expression::GetGprMask() const
 u32 Expression::GetFprMask() const
 {
   return m_data->fpr_mask;
+}
+
+bool Expression::HasAssignment() const
+{
+  return m_data->has_assignment;
 }

@@ -43,6 +43,8 @@ public:
   /// The registers that it reads: bit n for register n.
   u32 GetGprMask() const;
   u32 GetFprMask() const;
+  /// Whether it may change registers.
+  bool HasAssignment() const;
 
 private:
   struct Data;

@@ -90,6 +90,9 @@ MemoryBreakPoints::PendingUpdate MemoryBreakPoints::Add(MemoryBreakPoint check)
     check.hit_count = 0;
     *it = std::move(check);
   }
+  // Now, and not only with the update: an access that a check stops is withheld at once, and code
+  // that doesn't look for that would go on without it.
+  UpdateNeeds(guard);
   return {this, true};
 }
 
@@ -113,23 +116,24 @@ void MemoryBreakPoints::Clear()
 void MemoryBreakPoints::Update()
 {
   const Core::CPUThreadGuard guard(m_system);
-  u32 gpr_mask = 0, fpr_mask = 0;
+  UpdateNeeds(guard);
+  m_system.GetMMU().RebuildDataBATTable();
+}
+
+void MemoryBreakPoints::UpdateNeeds(const Core::CPUThreadGuard& guard)
+{
+  Needs needs{.any = HasAny()};
   for (const MemoryBreakPoint& check : m_checks)
   {
     if (!check.condition)
       continue;
-    gpr_mask |= check.condition->GetGprMask();
-    fpr_mask |= check.condition->GetFprMask();
+    needs.gpr_mask |= check.condition->GetGprMask();
+    needs.fpr_mask |= check.condition->GetFprMask();
+    needs.has_assignment |= check.condition->HasAssignment();
   }
-
-  const bool same_registers = gpr_mask == m_gpr_mask && fpr_mask == m_fpr_mask;
-  if (!same_registers || m_active != HasAny())
-  {
-    m_gpr_mask = gpr_mask;
-    m_fpr_mask = fpr_mask;
-    m_active = HasAny();
-    m_system.GetJitInterface().ClearCache(guard);
-  }
-  m_system.GetMMU().RebuildDataBATTable();
+  if (needs == m_needs)
+    return;
+  m_needs = needs;
+  m_system.GetJitInterface().ClearCache(guard);
 }
 }  // namespace PowerPC

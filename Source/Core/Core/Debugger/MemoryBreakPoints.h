@@ -8,8 +8,9 @@
 
 namespace Core
 {
+class CPUThreadGuard;
 class System;
-}
+}  // namespace Core
 
 namespace PowerPC
 {
@@ -74,14 +75,27 @@ public:
   void Update();
 
   /// The registers that conditions read: recompiled code must have them in the register record.
-  u32 GetGprMask() const { return m_gpr_mask; }
-  u32 GetFprMask() const { return m_fpr_mask; }
+  u32 GetGprMask() const { return m_needs.gpr_mask; }
+  u32 GetFprMask() const { return m_needs.fpr_mask; }
+  /// Whether a condition may change registers.
+  bool HasAssignment() const { return m_needs.has_assignment; }
 
 private:
+  /// What recompiled code has to heed.
+  struct Needs
+  {
+    bool any = false;
+    u32 gpr_mask = 0;
+    u32 fpr_mask = 0;
+    bool has_assignment = false;
+
+    bool operator==(const Needs&) const = default;
+  };
+
+  void UpdateNeeds(const Core::CPUThreadGuard& guard);
+
   std::vector<MemoryBreakPoint> m_checks;
   Core::System& m_system;
-  u32 m_gpr_mask = 0;
-  u32 m_fpr_mask = 0;
-  bool m_active = false;  // `HasAny` at the last update
+  Needs m_needs;
 };
 }  // namespace PowerPC

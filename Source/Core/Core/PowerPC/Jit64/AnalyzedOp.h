@@ -17,6 +17,7 @@ struct AnalyzedOp
   s8 fpr_written = -1;
 
   bool may_end_block = false;
+  bool may_assign = false;            // a memory check's condition may change any register
   bool is_idle_loop_branch = false;   // only an event can end the loop that it closes
   bool no_fake_return_frame = false;  // a call that never returns
   bool carry_in_host_flags = false;   // it accepts XER[CA] in the host's carry flag

@@ -202,8 +202,9 @@ AnalyzedOp BlockAnalyzer::Decode(u32 address, Instruction inst) const
     // This is how code learns its own address.
     op.no_fake_return_frame = inst.LK && op.branch_target == address + 4;
   }
-  op.may_end_block =
-      Has(op, OpFlags::EndsBlock) && !(Is(op, Interpreter::mtspr) && IsPlainSPR(inst.SPR()));
+  op.may_assign = m_options.memory_breakpoints_assign && Has(op, AccessesMemory);
+  op.may_end_block = op.may_assign || (Has(op, OpFlags::EndsBlock) &&
+                                       !(Is(op, Interpreter::mtspr) && IsPlainSPR(inst.SPR())));
   op.carry_in_host_flags = op.op_info->type == OpType::Integer && Has(op, ReadsCarry);
 
   op.has_breakpoint = m_options.enable_debugging &&

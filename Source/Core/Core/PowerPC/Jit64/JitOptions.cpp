@@ -36,6 +36,7 @@ JitOptions JitOptions::Read(Core::System& system)
       .fastmem = Fastmem.Get() && FastmemArena.Get() && !data_cache_on,
       .fastmem_arena = FastmemArena.Get(),
       .memory_breakpoints_active = power_pc.GetMemoryBreakPoints().HasAny() || system.IsMMUMode(),
+      .memory_breakpoints_assign = power_pc.GetMemoryBreakPoints().HasAssignment(),
       .float_exceptions = FloatExceptions.Get(),
       .divide_exceptions = DivByZeroExceptions.Get(),
   };

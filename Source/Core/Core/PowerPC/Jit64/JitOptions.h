@@ -61,6 +61,8 @@ struct JitOptions
   bool fastmem_arena = false;  // accesses may use that view at all
   /// An access can be cut short, by a memory check or by a DSI. Only then does code look for one.
   bool memory_breakpoints_active = false;
+  /// A memory check's condition may change any register, so each access ends its block.
+  bool memory_breakpoints_assign = false;
   bool float_exceptions = false;
   bool divide_exceptions = false;
   /// Makes a register that was not saved round a host call show at once, and not by chance.

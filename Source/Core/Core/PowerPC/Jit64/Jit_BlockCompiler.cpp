@@ -106,7 +106,10 @@ void Jit64::CompileOp(const AnalyzedBlock& analyzed, std::size_t index)
   m_compile.block_float_ops += (op.op_info->flags & OpFlags::UsesFPU) != 0;
 
   EmitPermissionTests();
-  (this->*Jit64OpTable::GetEmitter(*op.op_info))(op.inst);
+  if (op.may_assign)
+    EmitInterpreterFallback(op.inst);
+  else
+    (this->*Jit64OpTable::GetEmitter(*op.op_info))(op.inst);
   ASSERT(LogType::Recompiler, gpr.IsAllUnlocked() && fpr.IsAllUnlocked());
   EmitOpExceptionPath();
   gpr.Commit();

@@ -1,6 +1,8 @@
 #include "Core/PowerPC/Jit64/Jit64.h"
 
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -189,6 +191,78 @@ TEST(Jit64, SparesLowMemoryFromBlockZeroWhenAskedTo)
     guest.Run();
     EXPECT_EQ(guest.state.gpr[3], u32(spares));
     EXPECT_EQ(guest.state.gpr[4], 0u);
+  }
+}
+
+TEST(Jit64, LosesNoStoreWhenTheFirstWatchIsSetWhileItRuns)
+{
+  constexpr u32 REGISTER = 0x0C003000, STORE = START + 8;
+  AssembledGuest guest(AssembleGuest(R"(
+    1:
+      lwz r5, 0(r2);  addi r3, r3, 1;  stw r3, 0x3000(r5);  b 1b)"),
+                       {.recompiler = true});
+  std::atomic<u32> stored = 0;
+  guest.system.GetMemory().GetMMIOMapping()->Register<u32>(
+      REGISTER, nullptr,
+      MMIO::ComplexWrite<u32>([&](Core::System&, u32, u32 value) { stored = value; }));
+  guest.system.GetMemory().WriteU32(0x0C000000, guest.state.gpr[2]);
+
+  CPU::CPUManager& cpu = guest.system.GetCPU();
+  cpu.SetStepping(false);
+  while (stored < 1000)
+    std::this_thread::yield();
+  MemoryBreakPoints& checks = guest.system.GetPowerPC().GetMemoryBreakPoints();
+  {
+    const auto update = checks.Add({.start_address = REGISTER,
+                                    .end_address = REGISTER,
+                                    .is_break_on_write = true,
+                                    .break_on_hit = true});
+    guest.Run();  // until the watch stops it, which the update must not be needed for
+  }
+  EXPECT_EQ(guest.state.pc, STORE);
+  EXPECT_EQ(guest.state.gpr[3], stored + 1);
+  checks.Clear();
+}
+
+TEST(EitherCore, EvaluatesAWatchsConditionOnTheRegistersAsTheyAre)
+{
+  const std::string image = AssembleGuest(R"(
+      lis r5, DATA@h;  lfs f1, 0(r5);  li r1, 0
+      addi r6, r5, 0x200;  li r4, 0x1234;  mtlr r5;  stw r4, 4(r6);  stw r6, 0x100(r5)
+      addi r1, r5, 0x100;  li r7, 1;  li r8, -1;  addic r8, r8, 1;  mtctr r7
+      stw r7, 8(r5);  adde r3, r7, r7;  fadd f2, f1, f1;  lwz r9, 8(r5);  add r9, r9, r7
+      stwu r7, 8(r5);  addi r10, r5, 1;  mfctr r11;  stop)");
+  const struct
+  {
+    const char* condition;
+    u32 r3;
+  } cases[] = {
+      {"callstack(0x1230)", 0}, {"(r7 = r7 + 5) && 0", 13},          {"(r5 = r5 + 0x10) && 0", 3},
+      {"(f1 = 1.1) && 0", 3},   {"(spr1 = 0) || (ctr = 9) && 0", 2},
+  };
+  for (const auto& c : cases)
+  {
+    SCOPED_TRACE(c.condition);
+    std::string expected;
+    for (const bool recompiler : {false, true})
+    {
+      AssembledGuest guest(image, {.recompiler = recompiler});
+      std::string error;
+      MemoryBreakPoints& checks = guest.system.GetPowerPC().GetMemoryBreakPoints();
+      checks.Add({.start_address = DATA + 8,
+                  .end_address = DATA + 11,
+                  .is_break_on_read = true,
+                  .is_break_on_write = true,
+                  .break_on_hit = true,
+                  .condition = Expression::Parse(c.condition, &error)});
+      EXPECT_EQ(error, "");
+      guest.Run();
+      EXPECT_EQ(guest.state.gpr[3], c.r3);
+      if (!recompiler)
+        expected = guest.Describe();
+      EXPECT_EQ(guest.Describe(), expected);
+      checks.Clear();
+    }
   }
 }
 
