@@ -14,6 +14,7 @@
 #include "VideoCommon/Registers/CPMemory.h"
 #include "VideoCommon/Registers/TextureMemory.h"
 #include "VideoCommon/Registers/XFMemory.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
 
 namespace
@@ -260,6 +261,7 @@ void WriteCP(u8 reg, u32 value)
 void WriteTextureMemory(u32 offset, std::span<const u8> bytes)
 {
   g_vertex_manager->Flush();
+  g_texture_cache->WritePendingCopiesTo(bytes);
   const std::span<u8> room = std::span(g_texture_memory).subspan(std::min(offset, TMEM_SIZE));
   std::copy_n(bytes.begin(), std::min(bytes.size(), room.size()), room.begin());
   TextureMemoryState::InvalidateAll();

@@ -1,5 +1,7 @@
 #include "VideoCommon/Textures/GuestRows.h"
 
+#include <algorithm>
+
 #include "Core/HW/Memmap.h"
 #include "Core/System.h"
 
@@ -28,4 +30,37 @@ bool GuestRows::Contains(const GuestRows& other) const
       return false;
   }
   return true;
+}
+
+bool GuestRows::Overlaps(const GuestRows& other) const
+{
+  const s64 size = s64(GetExtent()), length = bytes_per_row;
+  for (u32 row = 0; row < other.count; ++row)
+  {
+    const s64 begin = s64(other.address) + s64(row) * other.stride - address;
+    const s64 end = begin + other.bytes_per_row;
+    if (end <= 0 || begin >= size)
+      continue;
+    // The first row that ends behind `begin`.
+    const s64 nearest = begin < length || stride == 0 ? 0 : (begin - length) / stride + 1;
+    if (nearest * stride < end)
+      return true;
+  }
+  return false;
+}
+
+std::vector<u8> GuestRows::Read() const
+{
+  std::vector<u8> bytes(std::size_t(bytes_per_row) * count);
+  const u8* const memory = Find();
+  for (std::size_t row = 0; row < count; ++row)
+    std::copy_n(memory + row * stride, bytes_per_row, &bytes[row * bytes_per_row]);
+  return bytes;
+}
+
+void GuestRows::Write(const std::vector<u8>& bytes) const
+{
+  u8* const memory = Find();
+  for (std::size_t row = 0; row < count; ++row)
+    std::copy_n(&bytes[row * bytes_per_row], bytes_per_row, memory + row * stride);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "Common/Types.h"
 
 /// Where an image lies in guest memory: rows of bytes at a fixed distance, which may overlap.
@@ -16,6 +18,12 @@ struct GuestRows
   u8* Find() const;
   /// Whether every byte of `other` is one of these.
   bool Contains(const GuestRows& other) const;
+  /// Whether any is.
+  bool Overlaps(const GuestRows& other) const;
+
+  /// Row after row, without the gaps. All of the extent must be in RAM.
+  std::vector<u8> Read() const;
+  void Write(const std::vector<u8>& bytes) const;
 };
 
 /// Without the two bits that only choose how the CPU caches it.

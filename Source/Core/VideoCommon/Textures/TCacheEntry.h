@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <unordered_set>
+#include <vector>
 
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
@@ -36,10 +37,6 @@ struct TCacheEntry
   {
     return native_width == width && native_height == height;
   }
-  bool Overlaps(u32 address, u32 size) const
-  {
-    return addr < u64(address) + size && address < u64(addr) + size_in_bytes;
-  }
   u32 BytesPerRow() const;
   u32 RowsOfBlocks() const;
   GuestRows GetRows() const { return {addr, BytesPerRow(), RowsOfBlocks(), memory_stride}; }
@@ -51,8 +48,7 @@ struct TCacheEntry
   u64 ComputeHash() const;
   void CreateReference(TCacheEntry& other);
 
-  /// Null once a pending copy that has left the cache has given it to the pool.
-  std::unique_ptr<AbstractTexture> texture;
+  std::unique_ptr<AbstractTexture> texture;          // never null
   std::unique_ptr<AbstractFramebuffer> framebuffer;  // only of a render target
 
   u32 addr = 0;
@@ -72,8 +68,8 @@ struct TCacheEntry
   bool xfb_container = false;  // a whole XFB, decoded from memory
 
   u64 id = 0;
-  u32 lock_count = 0;                     // a locked entry's texture is left as it is
-  bool pending_copy_invalidated = false;  // it has left the cache
+  u32 lock_count = 0;     // a locked entry's texture is left as it is
+  bool is_found = false;  // by its address
 
   u32 native_width = 0;
   u32 native_height = 0;
@@ -92,8 +88,10 @@ struct TCacheEntry
   /// Links copies and the textures that they have been put into, both ways.
   std::unordered_set<TCacheEntry*> references;
 
+  /// A copy as other formats and palettes read it, the last used last. Each has its palette's hash.
+  std::vector<std::shared_ptr<TCacheEntry>> conversions;
+
   /// The encoded copy while it waits to be written to memory. A texel of it holds four bytes.
   std::unique_ptr<AbstractStagingTexture> pending_copy;
-  u32 pending_copy_width = 0;
-  u32 pending_copy_height = 0;
+  std::vector<u8> memory_before_copy;  // row after row, while it waits
 };

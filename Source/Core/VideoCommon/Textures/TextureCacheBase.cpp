@@ -30,9 +30,17 @@ constexpr u32 MAX_TEXTURE_BYTES = 0x400000;
 constexpr std::size_t INITIAL_DECODE_BUFFER_SIZE = 16 * 1024 * 1024;
 static_assert(__STDCPP_DEFAULT_NEW_ALIGNMENT__ >= 16, "The decoders store whole vectors");
 
-bool HasExpired(const TCacheEntry& entry, s32 current_frame)
+/// In frames. `last_use` is 0 for the one that runs, and then becomes its number.
+s64 StampAndGetAge(s32& last_use, s32 current_frame)
 {
-  const s64 age = s64(current_frame) - entry.frame_count;
+  if (last_use == 0)
+    last_use = current_frame;
+  return s64(current_frame) - last_use;
+}
+
+bool HasExpired(TCacheEntry& entry, s32 current_frame)
+{
+  const s64 age = StampAndGetAge(entry.frame_count, current_frame);
   if (age <= ENTRY_LIFETIME)
     return false;
   // Memory can't give back a copy's resolution, so a copy stays for as long as it is true.
@@ -147,7 +155,7 @@ void TextureCacheBase::InvalidateAll()
 void TextureCacheBase::Cleanup(s32 current_frame)
 {
   AgeEntries(current_frame);
-  AgePool(current_frame);
+  AgePools(current_frame);
 }
 
 void TextureCacheBase::AgeEntries(s32 current_frame)
@@ -155,22 +163,21 @@ void TextureCacheBase::AgeEntries(s32 current_frame)
   for (auto position = m_entries_by_address.begin(); position != m_entries_by_address.end();)
   {
     TCacheEntry& entry = *position->second;
-    if (entry.frame_count == 0)
-      entry.frame_count = current_frame;
+    std::erase_if(entry.conversions,
+                  [&](const Entry& conversion) { return HasExpired(*conversion, current_frame); });
     position = HasExpired(entry, current_frame) ? InvalidateEntry(position) : std::next(position);
   }
 }
 
-void TextureCacheBase::AgePool(s32 current_frame)
+void TextureCacheBase::AgePools(s32 current_frame)
 {
   for (auto position = m_texture_pool.begin(); position != m_texture_pool.end();)
   {
-    s32& released = position->second.frame_count;
-    if (released == 0)
-      released = current_frame;
-    const bool expired = s64(current_frame) - released > POOL_LIFETIME;
-    position = expired ? m_texture_pool.erase(position) : std::next(position);
+    const s64 age = StampAndGetAge(position->second.frame_count, current_frame);
+    position = age > POOL_LIFETIME ? m_texture_pool.erase(position) : std::next(position);
   }
+  std::erase_if(m_free_staging_textures, [&](FreeStagingTexture& free)
+                { return StampAndGetAge(free.frame_count, current_frame) > ENTRY_LIFETIME; });
 }
 
 std::optional<TextureCacheBase::HostTexture> TextureCacheBase::AllocateTexture(
@@ -208,8 +215,6 @@ std::optional<TextureCacheBase::HostTexture> TextureCacheBase::AllocateTexture(
 
 void TextureCacheBase::ReleaseToPool(TCacheEntry& entry)
 {
-  if (!entry.texture)
-    return;
   const TextureConfig config = entry.texture->GetConfig();
   m_texture_pool.emplace(config,
                          PoolEntry{{std::move(entry.texture), std::move(entry.framebuffer)}});
@@ -228,25 +233,26 @@ TextureCacheBase::Entry TextureCacheBase::AllocateEntry(const TextureConfig& con
   return host ? CreateEntry(std::move(*host)) : nullptr;
 }
 
+void TextureCacheBase::AddEntry(const Entry& entry)
+{
+  m_entries_by_address.emplace(entry->addr, entry);
+  entry->is_found = true;
+}
+
 TextureCacheBase::AddressIndex::iterator TextureCacheBase::InvalidateEntry(
-    AddressIndex::iterator position, bool discard_pending_copy)
+    AddressIndex::iterator position)
 {
   if (position == m_entries_by_address.end())
     return position;
 
   TCacheEntry& entry = *position->second;
   RemoveFromHashIndex(entry);
-  if (entry.pending_copy && discard_pending_copy)
+  if (entry.pending_copy)
   {
     ReleaseStagingTexture(std::move(entry.pending_copy));
     std::erase(m_pending_efb_copies, position->second);
   }
-  else if (entry.pending_copy && !entry.IsLocked())
-  {
-    // It lives on until it is written, but for that it needs only its staging texture.
-    ReleaseToPool(entry);
-  }
-  entry.pending_copy_invalidated = true;
+  entry.is_found = false;
   return m_entries_by_address.erase(position);
 }
 

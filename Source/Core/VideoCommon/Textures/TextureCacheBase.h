@@ -73,6 +73,9 @@ public:
   /// Draws a mod's material, which is `Ready`, over such an entry. Guest memory doesn't see it.
   void DrawMaterial(TCacheEntry& copy, const VideoCommon::MaterialResource& material);
   void FlushPendingEFBCopies();
+  /// To be called before memory of the guest is read. True when copies were still to be written
+  /// there.
+  bool WritePendingCopiesTo(std::span<const u8> memory);
   /// The picture that guest memory holds there, in rows `stride` bytes apart: the XFB copy that
   /// made it, or else its bytes decoded. Null, after a line in the log, when that can't be an XFB.
   Entry GetXFBTexture(u32 address, u32 width, u32 height, u32 stride);
@@ -99,6 +102,11 @@ private:
     HostTexture host;
     s32 frame_count = 0;  // the frame of its release; 0 for the one that runs
   };
+  struct FreeStagingTexture
+  {
+    StagingTexture texture;
+    s32 frame_count = 0;  // as above
+  };
   struct RecordedSettings
   {
     bool operator==(const RecordedSettings&) const = default;
@@ -120,15 +128,9 @@ private:
   struct Lookup
   {
     u64 base_hash = 0;
-    u64 full_hash = 0;           // with the palette's
+    u64 palette_hash = 0;
+    u64 full_hash = 0;           // of both
     bool hash_suffices = false;  // to stand for the content at any address
-  };
-  /// What the entries at an address offer when none of them is the texture.
-  struct Candidates
-  {
-    Entry copy_to_reinterpret;
-    Entry copy_to_palette;
-    std::optional<AddressIndex::iterator> oldest;
   };
 
   // Entries and the pool: TextureCacheBase.cpp
@@ -139,15 +141,15 @@ private:
   Entry CreateEntry(HostTexture host);
   /// Both of them; null without a texture.
   Entry AllocateEntry(const TextureConfig& config);
-  /// Takes it out of the cache, and returns the position after it.
-  AddressIndex::iterator InvalidateEntry(AddressIndex::iterator position,
-                                         bool discard_pending_copy = false);
+  void AddEntry(const Entry& entry);
+  /// Takes it out of the cache, and returns the position after it. A pending copy is not written.
+  AddressIndex::iterator InvalidateEntry(AddressIndex::iterator position);
   void RemoveFromHashIndex(TCacheEntry& entry);
   AddressIndex::iterator FindPosition(const TCacheEntry& entry);
   /// Those that start near enough to overlap a range.
   std::ranges::subrange<AddressIndex::iterator> EntriesNear(u32 address, u32 size);
   void AgeEntries(s32 current_frame);
-  void AgePool(s32 current_frame);
+  void AgePools(s32 current_frame);
   u8* ReserveDecodeBuffer(std::size_t size);
 
   // From a unit to its entry: TextureCacheLookup.cpp
@@ -155,10 +157,12 @@ private:
   bool IsStillBound(u32 unit) const;
   Entry GetTexture(u32 hash_samples, const TextureInfo& info);
   Lookup HashTexture(u32 hash_samples, const TextureInfo& info) const;
-  Entry FindByAddress(const TextureInfo& info, const Lookup& lookup, Candidates& candidates);
-  Entry ConvertCopy(const TextureInfo& info, const Candidates& candidates);
+  Entry FindCopy(const TextureInfo& info, const Lookup& lookup);
+  /// Without an entry it names the one that a new texture may replace.
+  Entry FindByAddress(const TextureInfo& info, const Lookup& lookup,
+                      std::optional<AddressIndex::iterator>& oldest);
   Entry FindByHash(const TextureInfo& info, const Lookup& lookup);
-  Entry PrepareForSampling(const Entry& entry, const TextureInfo& info);
+  Entry PrepareForSampling(const Entry& entry, const TextureInfo& info, const Lookup& lookup);
 
   // From bytes to an entry: TextureCacheDecoding.cpp
   Entry CreateEntryFromMemory(const TextureInfo& info, const Lookup& lookup);
@@ -174,23 +178,27 @@ private:
                           const VideoCommon::CustomTextureData& data);
 
   // Copies inside larger textures: TextureCachePartialUpdates.cpp
-  Entry ApplyPartialTextureUpdates(const Entry& entry, const u8* palette,
-                                   TLUTFormat palette_format);
-  void ApplyCopy(TCacheEntry& target, TCacheEntry& copy, const u8* palette,
-                 TLUTFormat palette_format);
+  Entry ApplyPartialTextureUpdates(const Entry& entry, const TextureInfo& info,
+                                   const Lookup& lookup);
   bool PasteCopy(TCacheEntry& target, TCacheEntry& copy);
+  /// Lets an older copy show a newer one that covers a part of it. False when it can't.
+  bool UpdateCopy(TCacheEntry& older, TCacheEntry& newer);
 
   // One entry from another: TextureCacheConversions.cpp
-  Entry ApplyPalette(const TCacheEntry& copy, const u8* palette, TLUTFormat palette_format);
+  /// The copy as a texture of that format and palette shows its bytes: itself, or a conversion that
+  /// goes with it. Null where there is no way but through memory.
+  Entry ConvertCopy(const Entry& copy, const TextureInfo& info, const Lookup& lookup);
+  Entry ApplyPalette(const TCacheEntry& copy, const TextureInfo& info);
   Entry ReinterpretEntry(const TCacheEntry& copy, TextureFormat new_format);
   Entry AllocateConversionOf(const TCacheEntry& copy);
   void ScaleEntryTo(TCacheEntry& entry, u32 width, u32 height);
 
   // Copies: TextureCacheCopies.cpp
   Entry CreateCopyEntry(const EFBCopy& copy);
-  void MakeRoomForCopy(const EFBCopy& copy);
+  /// Returns the copies that are covered in part.
+  std::vector<Entry> MakeRoomForCopy(const GuestRows& rows);
+  StagingTexture TakeStagingTexture();
   StagingTexture EncodeCopy(const EFBCopy& copy);
-  bool HasPendingCopyIn(u32 address, u32 size) const;
   void FlushEFBCopy(TCacheEntry& entry);
   void WriteEFBCopyToMemory(const GuestRows& destination, StagingTexture staging);
   void ReleaseStagingTexture(StagingTexture staging);
@@ -220,7 +228,7 @@ private:
   std::unique_ptr<AbstractTexture> m_efb_encoding_texture;
   std::unique_ptr<AbstractFramebuffer> m_efb_encoding_framebuffer;
   std::unique_ptr<AbstractTexture> m_gpu_decoding_texture;
-  std::vector<StagingTexture> m_free_staging_textures;
+  std::vector<FreeStagingTexture> m_free_staging_textures;
   std::vector<Entry> m_pending_efb_copies;  // oldest first
 
   std::unique_ptr<Common::HookBase> m_frame_end_hook;

@@ -1,4 +1,6 @@
 // How the texture cache makes of an EFB copy what the guest reads it as, without leaving the GPU.
+#include <algorithm>
+
 #include "Common/Log.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
@@ -6,10 +8,14 @@
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Pipelines/ShaderCache.h"
 #include "VideoCommon/ShaderGen/Utility/DecodingShaders.h"
+#include "VideoCommon/Textures/FormatRelations.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 
 namespace
 {
+/// A game may run through more palettes than are worth their memory.
+constexpr std::size_t MAX_CONVERSIONS = 16;
+
 /// Ends the utility drawing that the caller has begun.
 void DrawConversion(TCacheEntry& result, const AbstractPipeline* pipeline, u32 source_unit,
                     const TCacheEntry& source)
@@ -21,6 +27,43 @@ void DrawConversion(TCacheEntry& result, const AbstractPipeline* pipeline, u32 s
   result.texture->FinishRendering();
 }
 }  // namespace
+
+TextureCacheBase::Entry TextureCacheBase::ConvertCopy(const Entry& copy, const TextureInfo& info,
+                                                      const Lookup& lookup)
+{
+  const TextureFormat format = info.GetFormat();
+  if (copy->format == format)
+    return copy;
+  const bool is_palette_missing = AreFormatsCompatible(copy->format, format);
+  if (!is_palette_missing && !AreFormatsReinterpretable(copy->format, format))
+    return nullptr;
+
+  std::vector<Entry>& conversions = copy->conversions;
+  const auto found = std::ranges::find_if(
+      conversions,
+      [&](const Entry& conversion)
+      {
+        return conversion->format == format && conversion->hash == lookup.palette_hash &&
+               (!info.IsPaletted() || conversion->tlut_format == info.GetPaletteFormat());
+      });
+  if (found != conversions.end())
+  {
+    std::rotate(found, found + 1, conversions.end());
+    return conversions.back();
+  }
+
+  // Its texture may serve the new one.
+  if (conversions.size() == MAX_CONVERSIONS)
+    conversions.erase(conversions.begin());
+  const Entry conversion =
+      is_palette_missing ? ApplyPalette(*copy, info) : ReinterpretEntry(*copy, format);
+  if (!conversion)
+    return nullptr;
+  conversion->format = format;
+  conversion->hash = lookup.palette_hash;
+  conversions.push_back(conversion);
+  return conversion;
+}
 
 TextureCacheBase::Entry TextureCacheBase::AllocateConversionOf(const TCacheEntry& copy)
 {
@@ -34,16 +77,15 @@ TextureCacheBase::Entry TextureCacheBase::AllocateConversionOf(const TCacheEntry
   entry->addr = copy.addr;
   entry->size_in_bytes = copy.size_in_bytes;
   entry->SetDimensions(copy.native_width, copy.native_height, 1);
-  entry->base_hash = copy.base_hash;
-  entry->hash = copy.hash;
-  entry->may_have_overlapping_copies = copy.may_have_overlapping_copies;
-  m_entries_by_address.emplace(entry->addr, entry);
   return entry;
 }
 
-TextureCacheBase::Entry TextureCacheBase::ApplyPalette(const TCacheEntry& copy, const u8* palette,
-                                                       TLUTFormat palette_format)
+TextureCacheBase::Entry TextureCacheBase::ApplyPalette(const TCacheEntry& copy,
+                                                       const TextureInfo& info)
 {
+  if (!g_backend_info.supports_texel_buffers)
+    return nullptr;
+  const TLUTFormat palette_format = info.GetPaletteFormat();
   const AbstractPipeline* const pipeline =
       g_shader_cache->GetPaletteConversionPipeline(palette_format);
   if (!pipeline)
@@ -54,18 +96,18 @@ TextureCacheBase::Entry TextureCacheBase::ApplyPalette(const TCacheEntry& copy, 
   const Entry entry = AllocateConversionOf(copy);
   if (!entry)
     return nullptr;
-  entry->format = copy.format;
-  entry->tlut_format = copy.tlut_format;
+  entry->tlut_format = palette_format;
 
   g_gfx->BeginUtilityDrawing();
   const u32 colors = copy.format == TextureFormat::I4 ? 16 : 256;
   const u32 palette_bytes = colors * sizeof(u16);
   u32 offset = 0;
-  if (!g_vertex_manager->UploadTexelBuffer(palette, palette_bytes, TexelBufferFormat::R16, offset))
+  if (!g_vertex_manager->UploadTexelBuffer(info.GetPalette(), palette_bytes, TexelBufferFormat::R16,
+                                           offset))
   {
     LogError(LogType::Video, "Texel buffer upload of {} bytes failed", palette_bytes);
     g_gfx->EndUtilityDrawing();
-    return entry;
+    return nullptr;
   }
   const PaletteConversionUniforms uniforms{.multiplier = float(colors - 1),
                                            .texel_buffer_offset = s32(offset)};
@@ -89,10 +131,6 @@ TextureCacheBase::Entry TextureCacheBase::ReinterpretEntry(const TCacheEntry& co
   const Entry entry = AllocateConversionOf(copy);
   if (!entry)
     return nullptr;
-  entry->format = new_format;
-  entry->force_full_hash = copy.force_full_hash;
-  entry->frame_count = copy.frame_count;
-  entry->efb_copy = copy.efb_copy;
 
   g_gfx->BeginUtilityDrawing();
   DrawConversion(*entry, pipeline, 0, copy);

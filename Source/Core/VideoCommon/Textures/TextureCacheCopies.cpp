@@ -1,5 +1,7 @@
 // The texture cache's side of an EFB copy: its entry, and its way to guest memory.
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "Common/Log.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
@@ -12,6 +14,7 @@
 #include "VideoCommon/ShaderGen/Utility/EncodingShader.h"
 #include "VideoCommon/Textures/EFBCopy.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
+#include "VideoCommon/Textures/TextureGeometry.h"
 #include "VideoCommon/VideoSettings.h"
 
 namespace
@@ -21,9 +24,53 @@ using Rectangle = Common::Rectangle<int>;
 /// In a texel of the encoding texture.
 constexpr u32 ENCODED_BYTES = 4;
 
+/// Each holds a staging texture of 10 MB.
+constexpr std::size_t MAX_PENDING_COPIES = 8;
+
 Rectangle GetEncodedRect(const GuestRows& rows)
 {
   return {0, 0, int(rows.bytes_per_row / ENCODED_BYTES), int(rows.count)};
+}
+
+/// Puts into a copy what the guest has written over it while it was pending. A byte that was
+/// written without being changed looks untouched, so what lies between two changes counts as
+/// written when they are less than a cache line apart.
+void KeepLaterWrites(std::vector<u8>& copy, const std::vector<u8>& before,
+                     const std::vector<u8>& after)
+{
+  constexpr s64 CACHE_LINE = 32;
+  s64 last_change = -CACHE_LINE;
+  for (s64 i = 0; i < s64(copy.size()); ++i)
+  {
+    if (before[i] == after[i])
+      continue;
+    const s64 first = i - last_change < CACHE_LINE ? last_change + 1 : i;
+    std::copy(&after[first], &after[i] + 1, &copy[first]);
+    last_change = i;
+  }
+}
+
+/// What a copy shows. At half size a last odd pixel has a neighbour beyond it.
+Rectangle GetShownRect(const EFBCopy& copy)
+{
+  Rectangle rect = copy.source;
+  if (copy.scale_by_half)
+  {
+    rect.right = rect.left + 2 * int(copy.native_width);
+    rect.bottom = rect.top + 2 * int(copy.native_height);
+  }
+  return rect;
+}
+
+/// With the pixels beyond it that fill up its last blocks in memory.
+Rectangle GetEncodedSource(const EFBCopy& copy)
+{
+  const int step = copy.scale_by_half ? 2 : 1;
+  const u32 width = GetBlocksPerRow(copy.texture_format, copy.native_width) *
+                    GetBlockWidthInTexels(copy.texture_format);
+  const u32 height = copy.destination.count * GetBlockHeightInTexels(copy.texture_format);
+  return {copy.source.left, copy.source.top, copy.source.left + step * int(width),
+          copy.source.top + step * int(height)};
 }
 
 /// The part of the host's EFB that a copy reads.
@@ -32,8 +79,12 @@ struct CopySource
   explicit CopySource(const EFBCopy& copy)
   {
     FramebufferManager& efb = *g_framebuffer_manager;
-    const Rectangle rect = g_gfx->ConvertFramebufferRectangle(efb.ScaleEFBRectangle(copy.source),
-                                                              efb.GetEFBFramebuffer());
+    const auto to_host = [&](const Rectangle& rect)
+    {
+      return g_gfx->ConvertFramebufferRectangle(efb.ScaleEFBRectangle(rect),
+                                                efb.GetEFBFramebuffer());
+    };
+    const Rectangle shown = GetShownRect(copy), rect = to_host(shown);
     const float efb_width = float(efb.GetEFBWidth()), efb_height = float(efb.GetEFBHeight());
     offset = {float(rect.left) / efb_width, float(rect.top) / efb_height};
     size = {float(rect.GetWidth()) / efb_width, float(rect.GetHeight()) / efb_height};
@@ -44,17 +95,17 @@ struct CopySource
       offset[1] += (g_backend_info.uses_lower_left_origin ? -0.5f : 0.5f) / efb_height;
     }
 
-    // Without its clamp the filter reaches past an edge, so those rows must be resolved too.
-    Rectangle reach = copy.source;
-    if (!copy.clamp_top)
-      reach.top = 0;
-    if (!copy.clamp_bottom)
-      reach.bottom = EFB_HEIGHT;
-    reach =
-        g_gfx->ConvertFramebufferRectangle(efb.ScaleEFBRectangle(reach), efb.GetEFBFramebuffer());
+    // Without its clamp a filter reaches past an edge, so those rows must be resolved too.
+    const bool is_filtered = copy.filter.NeedsAdjacentRows() || copy.y_scale != 1;
+    Rectangle encoded = GetEncodedSource(copy);
+    if (is_filtered)
+      encoded.bottom = shown.bottom;
+    const Rectangle reach =
+        to_host({encoded.left, copy.clamp_top ? encoded.top : 0, encoded.right,
+                 copy.clamp_bottom ? encoded.bottom : std::max(encoded.bottom, int(EFB_HEIGHT))});
     clamp = {(float(reach.top) + 0.5f) / efb_height, (float(reach.bottom) - 0.5f) / efb_height};
 
-    const Rectangle& resolved = copy.filter.NeedsAdjacentRows() ? reach : rect;
+    const Rectangle resolved = is_filtered ? reach : to_host(encoded);
     texture = copy.params.depth ? efb.ResolveEFBDepthTexture(resolved)
                                 : efb.ResolveEFBColorTexture(resolved);
   }
@@ -83,43 +134,62 @@ TextureCacheBase::Entry TextureCacheBase::TakeEFBCopy(const EFBCopy& copy)
   StagingTexture staging = EncodeCopy(copy);
   if (!staging)
     return nullptr;
-  MakeRoomForCopy(copy);
+  const GuestRows& rows = copy.destination;
+  const std::vector<Entry> older_copies = MakeRoomForCopy(rows);
 
-  // A renderer that runs no shaders samples guest memory itself.
-  const Entry entry = g_gfx->SupportsUtilityDrawing() ? CreateCopyEntry(copy) : nullptr;
+  // A renderer that runs no shaders samples guest memory itself. And of rows that overlap, memory
+  // doesn't keep the picture.
+  const bool is_kept =
+      g_gfx->SupportsUtilityDrawing() && (rows.count == 1 || rows.stride >= rows.bytes_per_row);
+  const Entry entry = is_kept ? CreateCopyEntry(copy) : nullptr;
+  if (entry)
+    CopyEFBToTexture(*entry, copy);
+  for (const Entry& older : older_copies)
+  {
+    if (!entry || !UpdateCopy(*older, *entry))
+      InvalidateEntry(FindPosition(*older));
+  }
   if (!entry)
   {
-    FlushPendingEFBCopies();
-    WriteEFBCopyToMemory(copy.destination, std::move(staging));
+    WriteEFBCopyToMemory(rows, std::move(staging));
     return nullptr;
   }
 
-  CopyEFBToTexture(*entry, copy);
   entry->pending_copy = std::move(staging);
-  entry->pending_copy_width = copy.destination.bytes_per_row / ENCODED_BYTES;
-  entry->pending_copy_height = copy.destination.count;
+  if (!g_active_video_settings.defer_efb_copies)
+  {
+    FlushEFBCopy(*entry);
+    return entry;
+  }
+  entry->memory_before_copy = rows.Read();
+  entry->SetHashes(entry->ComputeHash());
   m_pending_efb_copies.push_back(entry);
-  if (g_active_video_settings.defer_efb_copies)
-    entry->SetHashes(entry->ComputeHash());
-  else
-    FlushPendingEFBCopies();
   return entry;
+}
+
+TextureCacheBase::StagingTexture TextureCacheBase::TakeStagingTexture()
+{
+  // The GPU has most likely finished the oldest.
+  if (m_pending_efb_copies.size() == MAX_PENDING_COPIES)
+  {
+    const Entry oldest = m_pending_efb_copies.front();
+    m_pending_efb_copies.erase(m_pending_efb_copies.begin());
+    FlushEFBCopy(*oldest);
+  }
+
+  if (m_free_staging_textures.empty())
+  {
+    return g_gfx->CreateStagingTexture(StagingTextureType::Readback,
+                                       m_efb_encoding_texture->GetConfig());
+  }
+  StagingTexture staging = std::move(m_free_staging_textures.back().texture);
+  m_free_staging_textures.pop_back();
+  return staging;
 }
 
 TextureCacheBase::StagingTexture TextureCacheBase::EncodeCopy(const EFBCopy& copy)
 {
-  StagingTexture staging;
-  if (m_free_staging_textures.empty())
-  {
-    staging = g_gfx->CreateStagingTexture(StagingTextureType::Readback,
-                                          m_efb_encoding_texture->GetConfig());
-  }
-  else
-  {
-    staging = std::move(m_free_staging_textures.back());
-    m_free_staging_textures.pop_back();
-  }
-
+  StagingTexture staging = TakeStagingTexture();
   if (!staging)
     LogWarning(LogType::Video, "Skipping EFB copy due to missing staging texture.");
   else if (CopyEFBToRAM(*staging, copy))
@@ -129,27 +199,38 @@ TextureCacheBase::StagingTexture TextureCacheBase::EncodeCopy(const EFBCopy& cop
   return nullptr;
 }
 
-void TextureCacheBase::MakeRoomForCopy(const EFBCopy& copy)
+std::vector<TextureCacheBase::Entry> TextureCacheBase::MakeRoomForCopy(const GuestRows& rows)
 {
-  const GuestRows& rows = copy.destination;
-  const u32 size = u32(rows.GetExtent());
-  auto [position, last] = EntriesNear(rows.address, size);
+  // Memory must hold them in their order.
+  const auto is_partly_covered = [&](const Entry& copy)
+  { return rows.Overlaps(copy->GetRows()) && !rows.Contains(copy->GetRows()); };
+  if (std::ranges::any_of(m_pending_efb_copies, is_partly_covered))
+    FlushPendingEFBCopies();
+
+  std::vector<Entry> older_copies;
+  auto [position, last] = EntriesNear(rows.address, u32(rows.GetExtent()));
   while (position != last)
   {
-    TCacheEntry& entry = *position->second;
-    if (entry.Overlaps(rows.address, size))
+    const Entry entry = position->second;
+    const bool is_copy = entry->IsCopy(), is_covered = rows.Overlaps(entry->GetRows());
+    if (is_copy && is_covered && rows.Contains(entry->GetRows()))
     {
-      if (entry.IsCopy() && rows.Contains(entry.GetRows()))
-      {
-        position = InvalidateEntry(position, true);
-        continue;
-      }
+      position = InvalidateEntry(position);
+      continue;
+    }
+    if (is_copy && is_covered)
+    {
+      older_copies.push_back(entry);
+    }
+    else if (is_covered)
+    {
       // With the copy pasted in, it won't be what its hash stands for elsewhere.
-      entry.may_have_overlapping_copies = true;
-      RemoveFromHashIndex(entry);
+      entry->may_have_overlapping_copies = true;
+      RemoveFromHashIndex(*entry);
     }
     ++position;
   }
+  return older_copies;
 }
 
 TextureCacheBase::Entry TextureCacheBase::CreateCopyEntry(const EFBCopy& copy)
@@ -170,7 +251,7 @@ TextureCacheBase::Entry TextureCacheBase::CreateCopyEntry(const EFBCopy& copy)
   entry->efb_copy = !entry->xfb_copy;
   entry->may_have_overlapping_copies = false;
   NameCopy(*entry);
-  m_entries_by_address.emplace(entry->addr, entry);
+  AddEntry(entry);
   return entry;
 }
 
@@ -233,39 +314,60 @@ void TextureCacheBase::CopyEFBToTexture(TCacheEntry& entry, const EFBCopy& copy)
   entry.texture->FinishRendering();
 }
 
-bool TextureCacheBase::HasPendingCopyIn(u32 address, u32 size) const
+bool TextureCacheBase::WritePendingCopiesTo(std::span<const u8> memory)
 {
-  return std::ranges::any_of(m_pending_efb_copies,
-                             [&](const Entry& copy) { return copy->Overlaps(address, size); });
+  const auto lies_in_memory = [&](const Entry& copy)
+  {
+    const GuestRows rows = copy->GetRows();
+    const u8* const begin = rows.Find();
+    return std::less()(begin, memory.data() + memory.size()) &&
+           std::less()(memory.data(), begin + rows.GetExtent());
+  };
+  if (std::ranges::none_of(m_pending_efb_copies, lies_in_memory))
+    return false;
+  FlushPendingEFBCopies();
+  return true;
 }
 
 void TextureCacheBase::FlushPendingEFBCopies()
 {
-  for (const Entry& entry : m_pending_efb_copies)
+  for (const Entry& entry : std::exchange(m_pending_efb_copies, {}))
     FlushEFBCopy(*entry);
-  m_pending_efb_copies.clear();
 }
 
 void TextureCacheBase::FlushEFBCopy(TCacheEntry& entry)
 {
-  WriteEFBCopyToMemory({entry.addr, entry.pending_copy_width * ENCODED_BYTES,
-                        entry.pending_copy_height, entry.memory_stride},
-                       std::move(entry.pending_copy));
-  if (entry.pending_copy_invalidated)
-    return;
-  entry.SetHashes(entry.ComputeHash());
-  if (!entry.xfb_copy)
-    return;
+  const GuestRows rows = entry.GetRows();
+  StagingTexture staging = std::move(entry.pending_copy);
+  const std::vector<u8> before = std::exchange(entry.memory_before_copy, {});
+  const std::vector<u8> after = before.empty() ? before : rows.Read();
 
-  // Pieces of an XFB may overlap. That is no reason to take the earlier ones for overwritten.
-  for (const auto& [address, other] : EntriesNear(entry.addr, entry.size_in_bytes))
+  // Older copies may show this one too.
+  std::vector<TCacheEntry*> true_copies, overwritten;
+  (before == after ? true_copies : overwritten).push_back(&entry);
+  for (TCacheEntry* const older : entry.references)
   {
-    if (other->may_have_overlapping_copies && other->xfb_copy &&
-        other->Overlaps(entry.addr, entry.size_in_bytes))
-    {
-      other->SetHashes(other->ComputeHash());
-    }
+    if (older->IsCopy())
+      (older->hash == older->ComputeHash() ? true_copies : overwritten).push_back(older);
   }
+
+  if (before == after)
+  {
+    WriteEFBCopyToMemory(rows, std::move(staging));
+  }
+  else
+  {
+    std::vector<u8> merged = after;
+    staging->ReadTexels(GetEncodedRect(rows), merged.data(), rows.bytes_per_row);
+    ReleaseStagingTexture(std::move(staging));
+    KeepLaterWrites(merged, before, after);
+    rows.Write(merged);
+  }
+
+  for (TCacheEntry* const copy : true_copies)
+    copy->SetHashes(copy->ComputeHash());
+  for (TCacheEntry* const copy : overwritten)
+    InvalidateEntry(FindPosition(*copy));
 }
 
 void TextureCacheBase::WriteEFBCopyToMemory(const GuestRows& destination, StagingTexture staging)
@@ -277,5 +379,5 @@ void TextureCacheBase::WriteEFBCopyToMemory(const GuestRows& destination, Stagin
 
 void TextureCacheBase::ReleaseStagingTexture(StagingTexture staging)
 {
-  m_free_staging_textures.push_back(std::move(staging));
+  m_free_staging_textures.push_back({std::move(staging)});
 }

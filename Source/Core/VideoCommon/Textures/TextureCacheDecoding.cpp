@@ -99,13 +99,13 @@ TextureCacheBase::Entry TextureCacheBase::CreateEntryFromMemory(const TextureInf
   entry->base_hash = lookup.base_hash;
   entry->hash = lookup.full_hash;
 
-  m_entries_by_address.emplace(entry->addr, entry);
+  AddEntry(entry);
   if (lookup.hash_suffices)
     entry->hash_position = m_entries_by_hash.emplace(entry->hash, entry);
   ++g_video_statistics.textures_uploaded;
   g_video_statistics.textures_alive = s32(m_entries_by_address.size());
 
-  return PrepareForSampling(entry, info);
+  return PrepareForSampling(entry, info, lookup);
 }
 
 TextureCacheBase::Entry TextureCacheBase::DecodeLevels(const TextureInfo& info)
@@ -187,7 +187,7 @@ TextureCacheBase::Entry TextureCacheBase::GetXFBTexture(u32 address, u32 width, 
   }
 
   const auto [first, last] = m_entries_by_address.equal_range(rows.address);
-  for (const auto& [key, entry] : std::ranges::subrange(first, last) | std::views::reverse)
+  for (const auto& [key, entry] : std::ranges::subrange(first, last))
   {
     if (entry->xfb_copy && entry->HasNativeSize(width, height) && entry->memory_stride == stride &&
         entry->hash == entry->ComputeHash())
@@ -197,7 +197,7 @@ TextureCacheBase::Entry TextureCacheBase::GetXFBTexture(u32 address, u32 width, 
     }
   }
 
-  FlushPendingEFBCopies();
+  WritePendingCopiesTo({rows.Find(), rows.GetExtent()});
   return DecodeXFB(rows);
 }
 

@@ -11,7 +11,6 @@
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Registers/BPMemory.h"
-#include "VideoCommon/Textures/FormatRelations.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureGeometry.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
@@ -21,11 +20,11 @@ namespace
 {
 constexpr u8 MEMORY_USE_TEXTURE = 1;
 
-/// An EFB copy that lies in memory just as the texture does, with nothing copied over it since.
+/// An EFB copy that lies in memory just as the texture does.
 bool IsCopyOfWholeTexture(const TCacheEntry& entry, const TextureInfo& info)
 {
   return entry.efb_copy && entry.HasNativeSize(info.GetRawWidth(), info.GetRawHeight()) &&
-         entry.memory_stride == entry.BytesPerRow() && !entry.may_have_overlapping_copies;
+         entry.memory_stride == entry.BytesPerRow();
 }
 
 bool HasShapeOf(const TCacheEntry& entry, const TextureInfo& info)
@@ -57,7 +56,10 @@ TCacheEntry* TextureCacheBase::Load(u32 unit)
 TCacheEntry* TextureCacheBase::LoadUnit(u32 unit, bool force)
 {
   if (!force && IsStillBound(unit))
+  {
+    m_bound_entries[unit]->frame_count = 0;
     return m_bound_entries[unit].get();
+  }
 
   const TextureInfo info = TextureInfo::FromStage(unit);
   const Entry entry = GetTexture(g_active_video_settings.safe_texture_cache_color_samples, info);
@@ -76,14 +78,14 @@ TCacheEntry* TextureCacheBase::LoadUnit(u32 unit, bool force)
 bool TextureCacheBase::IsStillBound(u32 unit) const
 {
   const TCacheEntry* const bound = m_bound_entries[unit].get();
-  if (!TextureMemoryState::IsValid(unit) || !bound || !bound->texture)
+  if (!TextureMemoryState::IsValid(unit) || !bound)
     return false;
   if (TextureMemoryState::IsCached(unit))
     return true;
 
   // The entry's hash says nothing of a copy that is not written yet, nor of the unit's memory when
   // the entry was found by its content at another address.
-  return !bound->pending_copy_invalidated && !bound->may_have_overlapping_copies &&
+  return bound->is_found && !bound->may_have_overlapping_copies &&
          bound->addr == bpmem.Texture(unit).image3.Address() &&
          bound->base_hash == bound->ComputeHash();
 }
@@ -94,22 +96,27 @@ TextureCacheBase::Entry TextureCacheBase::GetTexture(u32 hash_samples, const Tex
     return nullptr;
   if (FifoCaptureFlag && !info.IsFromTmem())
   {
+    WritePendingCopiesTo({info.GetData(), info.GetFullLevelSize()});
     Core::System::GetInstance().GetFifoRecorder().NoteMemoryUse(
         info.GetAddress(), info.GetFullLevelSize(), MEMORY_USE_TEXTURE);
   }
 
-  const Lookup lookup = HashTexture(hash_samples, info);
-  Candidates candidates;
-  if (Entry entry = FindByAddress(info, lookup, candidates))
+  // A copy of the whole texture answers even before it is written. All else comes from memory.
+  Lookup lookup = HashTexture(hash_samples, info);
+  if (Entry entry = FindCopy(info, lookup))
     return entry;
-  if (Entry entry = ConvertCopy(info, candidates))
+  if (WritePendingCopiesTo({info.GetData(), info.GetFullLevelSize()}))
+    lookup = HashTexture(hash_samples, info);
+
+  std::optional<AddressIndex::iterator> oldest;
+  if (Entry entry = FindByAddress(info, lookup, oldest))
     return entry;
   if (Entry entry = FindByHash(info, lookup))
     return entry;
 
   // Or a film, with a new picture at one address in every frame, would fill the cache.
-  if (candidates.oldest)
-    InvalidateEntry(*candidates.oldest);
+  if (oldest)
+    InvalidateEntry(*oldest);
 
   std::string name = AnnounceCreation(info);
   const Entry entry = CreateEntryFromMemory(info, lookup);
@@ -125,75 +132,52 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
   const u32 palette_size = info.GetPaletteSize().value_or(0);
 
   Lookup lookup;
-  lookup.base_hash = lookup.full_hash = Common::SampledHash64(info.GetData(), size, hash_samples);
+  lookup.base_hash = Common::SampledHash64(info.GetData(), size, hash_samples);
   if (info.IsPaletted())
-    lookup.full_hash ^= Common::SampledHash64(info.GetPalette(), palette_size, hash_samples);
+    lookup.palette_hash = Common::SampledHash64(info.GetPalette(), palette_size, hash_samples);
+  lookup.full_hash = lookup.base_hash ^ lookup.palette_hash;
   if (info.IsSplitBetweenBanks())
     lookup.full_hash ^= Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
 
-  const bool has_read_all =
-      hash_samples == 0 || std::max(size, palette_size) <= u64(hash_samples) * 8;
-  lookup.hash_suffices = has_read_all && !HasPendingCopyIn(info.GetAddress(), size);
+  lookup.hash_suffices = hash_samples == 0 || std::max(size, palette_size) <= u64(hash_samples) * 8;
   return lookup;
 }
 
-TextureCacheBase::Entry TextureCacheBase::FindByAddress(const TextureInfo& info,
-                                                        const Lookup& lookup,
-                                                        Candidates& candidates)
+TextureCacheBase::Entry TextureCacheBase::FindCopy(const TextureInfo& info, const Lookup& lookup)
 {
-  const bool can_apply_palette = info.IsPaletted() && g_backend_info.supports_texel_buffers;
-  const bool can_use_copy = !info.IsPaletted() || can_apply_palette;
-
-  auto [position, last] = m_entries_by_address.equal_range(info.GetAddress());
-  while (position != last)
+  const auto [first, last] = m_entries_by_address.equal_range(info.GetAddress());
+  for (const auto& [address, entry] : std::ranges::subrange(first, last))
   {
-    const Entry& entry = position->second;
-    if (IsCopyOfWholeTexture(*entry, info))
+    if (!IsCopyOfWholeTexture(*entry, info) ||
+        (entry->hash != lookup.base_hash && !FifoBrokenEFBCopiesFlag))
     {
-      if (!(can_use_copy && entry->hash == lookup.base_hash) && !FifoBrokenEFBCopiesFlag)
-      {
-        position = InvalidateEntry(position);
-        continue;
-      }
-      if (AreFormatsCompatible(entry->format, info.GetFormat()))
-      {
-        if (!can_apply_palette)
-          return entry;
-        candidates.copy_to_palette = entry;
-      }
-      else if (AreFormatsReinterpretable(entry->format, info.GetFormat()))
-      {
-        candidates.copy_to_reinterpret = entry;
-      }
+      continue;
     }
-    else if (!entry->efb_copy && entry->hash == lookup.full_hash && HasShapeOf(*entry, info))
-    {
-      if (Entry prepared = PrepareForSampling(entry, info))
-        return prepared;
-    }
-
-    if (IsReplaceable(*entry, info, lookup.base_hash) &&
-        (!candidates.oldest || entry->frame_count < (*candidates.oldest)->second->frame_count))
-    {
-      candidates.oldest = position;
-    }
-    ++position;
+    entry->frame_count = 0;
+    return ConvertCopy(entry, info, lookup);
   }
   return nullptr;
 }
 
-TextureCacheBase::Entry TextureCacheBase::ConvertCopy(const TextureInfo& info,
-                                                      const Candidates& candidates)
+TextureCacheBase::Entry TextureCacheBase::FindByAddress(
+    const TextureInfo& info, const Lookup& lookup, std::optional<AddressIndex::iterator>& oldest)
 {
-  Entry converted;
-  if (candidates.copy_to_reinterpret)
-    converted = ReinterpretEntry(*candidates.copy_to_reinterpret, info.GetFormat());
-  if (!converted && candidates.copy_to_palette)
+  auto [position, last] = m_entries_by_address.equal_range(info.GetAddress());
+  for (; position != last; ++position)
   {
-    converted =
-        ApplyPalette(*candidates.copy_to_palette, info.GetPalette(), info.GetPaletteFormat());
+    const Entry entry = position->second;
+    if (!entry->IsCopy() && entry->hash == lookup.full_hash && HasShapeOf(*entry, info))
+    {
+      if (Entry prepared = PrepareForSampling(entry, info, lookup))
+        return prepared;
+    }
+    if (IsReplaceable(*entry, info, lookup.base_hash) &&
+        (!oldest || entry->frame_count < (*oldest)->second->frame_count))
+    {
+      oldest = position;
+    }
   }
-  return converted;
+  return nullptr;
 }
 
 TextureCacheBase::Entry TextureCacheBase::FindByHash(const TextureInfo& info, const Lookup& lookup)
@@ -206,16 +190,17 @@ TextureCacheBase::Entry TextureCacheBase::FindByHash(const TextureInfo& info, co
   {
     if (!HasShapeOf(*entry, info))
       continue;
-    if (Entry prepared = PrepareForSampling(entry, info))
+    if (Entry prepared = PrepareForSampling(entry, info, lookup))
       return prepared;
   }
   return nullptr;
 }
 
 TextureCacheBase::Entry TextureCacheBase::PrepareForSampling(const Entry& entry,
-                                                             const TextureInfo& info)
+                                                             const TextureInfo& info,
+                                                             const Lookup& lookup)
 {
-  Entry updated = ApplyPartialTextureUpdates(entry, info.GetPalette(), info.GetPaletteFormat());
+  Entry updated = ApplyPartialTextureUpdates(entry, info, lookup);
   if (updated)
     updated->texture->FinishRendering();
   return updated;
@@ -266,7 +251,7 @@ void TextureCacheBase::BindTextures(std::bitset<8> used_units, const SamplerStat
   for (u32 unit = 0; unit < m_bound_entries.size(); ++unit)
   {
     const TCacheEntry* const entry = m_bound_entries[unit].get();
-    if (!used_units[unit] || !entry || !entry->texture)
+    if (!used_units[unit] || !entry)
       continue;
     g_gfx->SetTexture(unit, entry->texture.get());
     pixel_shader.SetTextureSize(unit, entry->native_width, entry->native_height);

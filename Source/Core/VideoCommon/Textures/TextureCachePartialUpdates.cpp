@@ -1,11 +1,10 @@
 // Games put a texture together from several EFB copies. This pastes those copies into its entry, so
-// that they show before they are written to memory, and at their own resolution.
+// that they show at their own resolution.
 #include <algorithm>
 #include <utility>
 
 #include "Common/Alert.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
-#include "VideoCommon/Textures/FormatRelations.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureGeometry.h"
 
@@ -20,14 +19,17 @@ struct Placement
 };
 
 /// In the guest's texels. The two have the same blocks and the same stride. Nothing when no row of
-/// the copy starts inside the target.
+/// the copy starts inside the target, or their blocks don't meet.
 std::optional<Placement> PlaceCopy(const TCacheEntry& target, const TCacheEntry& copy)
 {
   const int block_bytes = int(GetBytesPerBlock(target.format));
   const int blocks_per_row = int(GetBlocksPerRow(target.format, target.native_width));
 
   // Where the copy's first block lies in the target's grid; above it, if it starts earlier.
-  const int offset = (int(copy.addr) - int(target.addr)) / block_bytes;
+  const int distance = int(copy.addr) - int(target.addr);
+  if (distance % block_bytes != 0)
+    return {};
+  const int offset = distance / block_bytes;
   const int column = (offset % blocks_per_row + blocks_per_row) % blocks_per_row;
   const int left = column * int(GetBlockWidthInTexels(target.format));
   const int top = (offset - column) / blocks_per_row * int(GetBlockHeightInTexels(target.format));
@@ -52,8 +54,8 @@ bool Holds(const TCacheEntry& entry, const Rectangle& rect)
 }  // namespace
 
 TextureCacheBase::Entry TextureCacheBase::ApplyPartialTextureUpdates(const Entry& entry,
-                                                                     const u8* palette,
-                                                                     TLUTFormat palette_format)
+                                                                     const TextureInfo& info,
+                                                                     const Lookup& lookup)
 {
   TCacheEntry& target = *entry;
   if (!std::exchange(target.may_have_overlapping_copies, false) || target.IsCopy())
@@ -69,50 +71,45 @@ TextureCacheBase::Entry TextureCacheBase::ApplyPartialTextureUpdates(const Entry
   auto [position, last] = EntriesNear(target.addr, target.size_in_bytes);
   while (position != last)
   {
-    TCacheEntry& copy = *position->second;
-    if (copy.IsCopy() && !copy.references.contains(&target) &&
-        copy.Overlaps(target.addr, target.size_in_bytes) &&
-        copy.memory_stride == target.BytesPerRow())
+    const Entry copy = position->second;
+    const bool is_inside = copy->IsCopy() && !copy->references.contains(&target) &&
+                           copy->memory_stride == target.BytesPerRow() &&
+                           copy->GetRows().Overlaps(target.GetRows());
+    if (is_inside && copy->ComputeHash() != copy->hash)
     {
-      if (copy.ComputeHash() != copy.hash)
-      {
-        position = InvalidateEntry(position);
-        continue;
-      }
-      ApplyCopy(target, copy, palette, palette_format);
+      position = InvalidateEntry(position);
+      continue;
+    }
+    const Entry image = is_inside ? ConvertCopy(copy, info, lookup) : nullptr;
+    if (image && PasteCopy(target, *image))
+    {
+      copy->CreateReference(target);
+      copy->frame_count = 0;
     }
     ++position;
   }
   return entry;
 }
 
-void TextureCacheBase::ApplyCopy(TCacheEntry& target, TCacheEntry& copy, const u8* palette,
-                                 TLUTFormat palette_format)
+bool TextureCacheBase::UpdateCopy(TCacheEntry& older, TCacheEntry& newer)
 {
-  const bool is_compatible = AreFormatsCompatible(target.format, copy.format);
-  const bool is_paletted = TexDecoder_GetPaletteSize(target.format) != 0;
-
-  bool pasted = false;
-  if (is_compatible && !is_paletted)
+  const bool is_alike = older.efb_copy && older.format == newer.format &&
+                        older.memory_stride == older.BytesPerRow() &&
+                        older.memory_stride == newer.memory_stride;
+  if (!is_alike || older.hash != older.ComputeHash())
+    return false;
+  // The rest of its last blocks, and rows that go on at the other side, would be missing.
+  const std::optional<Placement> placement = PlaceCopy(older, newer);
+  if (newer.native_width % GetBlockWidthInTexels(newer.format) != 0 ||
+      newer.native_height % GetBlockHeightInTexels(newer.format) != 0 || !placement ||
+      u32(placement->destination.GetWidth()) != newer.native_width || !PasteCopy(older, newer))
   {
-    pasted = PasteCopy(target, copy);
+    return false;
   }
-  else if (is_compatible || AreFormatsReinterpretable(target.format, copy.format))
-  {
-    // The conversion serves this once. The copy itself stays for its other readers.
-    if (const Entry converted = is_compatible ? ApplyPalette(copy, palette, palette_format)
-                                              : ReinterpretEntry(copy, target.format))
-    {
-      pasted = PasteCopy(target, *converted);
-      InvalidateEntry(FindPosition(*converted));
-    }
-  }
-
-  if (pasted)
-  {
-    copy.CreateReference(target);
-    copy.frame_count = 0;
-  }
+  older.texture->FinishRendering();
+  older.conversions.clear();
+  newer.CreateReference(older);
+  return true;
 }
 
 bool TextureCacheBase::PasteCopy(TCacheEntry& target, TCacheEntry& copy)

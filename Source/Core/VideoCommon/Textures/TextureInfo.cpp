@@ -16,6 +16,9 @@
 
 namespace
 {
+/// Beyond all RAM. The address register means nothing for a preloaded texture.
+constexpr u32 TMEM_ADDRESS = 0xF0000000;
+
 using Bytes = std::span<const u8>;
 using ByteVector = u8 __attribute__((vector_size(16)));
 
@@ -81,7 +84,8 @@ TextureInfo TextureInfo::FromStage(u32 stage)
 {
   const TextureUnit unit = bpmem.Texture(stage);
   const Bytes tmem = g_texture_memory;
-  const u32 address = unit.image3.Address();
+  const u32 address =
+      unit.image1.preloaded ? TMEM_ADDRESS + unit.image1.ByteOffset() : unit.image3.Address();
 
   std::optional<u32> mip_count;
   if (unit.mode0.mip_mode != MipMode::None)

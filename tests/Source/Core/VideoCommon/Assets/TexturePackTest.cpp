@@ -183,6 +183,12 @@ TEST_P(TexturePack, ShowsEveryKindOfReplacementUntilItIsSwitchedOff)
   name = Dump(plain);
   replace(plain, name, "-define dds:compression=none", name + ".dds");
   Edit(name, "", name + ".png");  // comes later in the order
+  const auto copy_into_dxt1 = [&]
+  {
+    Scene().Clear({30, 60, 90});
+    Copy({0, 0, 8, 8}, {dxt1.address + 0x200, EFBCopyFormat::RGBA8}, 0x200);
+  };
+  copy_into_dxt1();
   name = Dump(dxt1);
   replace(dxt1, name, "-alpha off -define dds:compression=dxt1", name + ".dds");
   name = Dump(dxt5);
@@ -207,9 +213,8 @@ TEST_P(TexturePack, ShowsEveryKindOfReplacementUntilItIsSwitchedOff)
   EXPECT_EQ(Load(dxt5)->texture->GetFormat(), AbstractTextureFormat::DXT5);
   EXPECT_THAT(ReadFileTree(dumps), ElementsAre(testing::Key(name + ".png")));
 
-  // A copy on its way into a compressed replacement can't be pasted.
-  g_active_video_settings.defer_efb_copies = true;
-  Copy({0, 0, 8, 8}, {dxt1.address + 0x200, EFBCopyFormat::RGBA8}, 0x200);
+  // The same copy again can't be pasted into a compressed replacement.
+  copy_into_dxt1();
   EXPECT_TRUE(Load(dxt1)->custom_texture);
   EXPECT_TRUE(Load(dxt1)->references.empty());
 

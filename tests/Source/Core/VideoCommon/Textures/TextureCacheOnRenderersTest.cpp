@@ -1,6 +1,7 @@
 // The bytes and the texels that the texture cache makes on real renderers.
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -12,6 +13,7 @@
 #include "VideoCommon/Feed/ClearEFB.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
+#include "VideoCommon/Registers/TextureMemory.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/TestVideo.h"
@@ -72,7 +74,7 @@ Bytes Decode(const GuestTexture& texture)
 {
   Bytes texels(texture.width * texture.height * 4);
   TexDecoder_DecodeImage(texels.data(), &RAM()[texture.address], texture.width, texture.height,
-                         texture.format, RAM().data(), TLUTFormat::RGB5A3);
+                         texture.format, g_texture_memory.data(), TLUTFormat::RGB5A3);
   return texels;
 }
 
@@ -335,6 +337,11 @@ TEST_P(OnHardware, KeepsACopyAsItsBytesWouldDecode)
     EXPECT_LE(Distance(ReadBack(entry), Decode(texture)), c.copy.tolerance) << &c - cases;
   }
 
+  // Odd sides.
+  const GuestTexture odd{HERE + AREA, RGBA8, 4, 4};
+  Copy({104, 46, 111, 53}, {odd.address, Format::RGBA8}, 64, {.half = true});
+  EXPECT_LE(Distance(ReadBack(*Load(odd)), Decode(odd)), 3);
+
   WriteBP(BP_PE_CONTROL, u32(Z24));
   const GuestTexture depths{HERE + AREA, RGBA8, 16, 8};
   Copy(SOURCE, {depths.address, Format::RGBA8}, 256, {.half = true});
@@ -348,6 +355,97 @@ TEST_P(OnHardware, FiltersRowsBeyondAnUnclampedEdgeOfAMultisampledEFB)
   Scene().Clear({200, 200, 200});
   Copy(SOURCE, {HERE, Format::R8}, 128, {.weights = {32, 32, 0}, .clamp_top = false});
   EXPECT_EQ(RAM()[HERE], 200);
+}
+
+TEST_P(OnHardware, FillsTheLastBlocksFromAMultisampledEFB)
+{
+  TestVideo video;
+  Start(video, GetParam(), 1, 4);
+  Scene scene;
+  scene.Clear({0, 100, 0});
+  Copy(Scene::WHOLE, {HERE, Format::G8}, 640);
+  scene.Clear({0, 200, 0});
+  for (const bool half : {false, true})
+  {
+    Copy({8, 8, 15, 15}, {HERE, Format::G8}, 32, {.half = half});
+    EXPECT_THAT(RAM().subspan(HERE, half ? 32 : 64), testing::Each(200)) << half;
+  }
+}
+
+TEST_P(OnHardware, ShowsTheSameWhetherCopiesAreDeferredOrNot)
+{
+  TestVideo video;
+  Start(video, GetParam());
+  Paint(RGB8_Z24, 5, 3);
+  const GuestTexture whole{HERE, TextureFormat::C8, 64, 64};
+  const GuestTexture small{HERE, TextureFormat::C8, 40, 20};
+  const std::span<u8> memory = RAM().subspan(HERE, AREA);
+  const auto copy = [](u32 offset, Format format) { Copy(SOURCE, {HERE + offset, format}, 256); };
+  const struct
+  {
+    const char* name;
+    GuestTexture shown;
+    std::function<void()> steps;
+  } cases[] = {
+      {"a copy over the start of an older one", whole,
+       [&] { copy(0x440, Format::G8), copy(0x400, Format::B8); }},
+      {"a copy over the end of an older one", whole,
+       [&] { copy(0x400, Format::G8), copy(0x440, Format::B8); }},
+      {"a copy that was read in another format", whole,
+       [&]
+       {
+         Copy(SOURCE, {HERE, Format::G8}, 128);
+         Load({HERE, TextureFormat::RGB565, 32, 16});
+       }},
+      {"memory that is as it was before the copy", whole,
+       [&]
+       {
+         std::ranges::fill(memory, 0);
+         Load(whole);
+         copy(0, Format::G8);
+         Load(whole);
+         g_texture_cache->FlushPendingEFBCopies();
+         std::ranges::fill(memory, 0);
+       }},
+      {"a copy that the guest has written over", whole,
+       [&]
+       {
+         copy(0, Format::G8);
+         FillWithNoise(memory.subspan(0x200, 0x200), 6);
+         memory[0] = 1;
+       }},
+      {"a copy with a newer one inside", small,
+       [&]
+       {
+         Copy(PAINTED, {HERE, Format::G8}, 160);
+         Load(small);
+         Copy({120, 50, 136, 54}, {HERE + 192, Format::G8}, 160);
+       }},
+      {"a palette that is a copy", whole,
+       [&]
+       {
+         copy(0x3000, Format::G8);
+         WriteTextureMemory(0, memory.subspan(0x3000, 512));
+       }},
+  };
+  for (const auto& [name, shown, steps] : cases)
+  {
+    std::array<Bytes, 2> shown_texels, written;
+    for (const bool deferred : {false, true})
+    {
+      g_texture_cache->InvalidateAll();
+      g_active_video_settings.defer_efb_copies = deferred;
+      FillWithNoise(memory, 5);
+      WriteTextureMemory(0, memory.first(512));
+      steps();
+      shown_texels[deferred] = ReadBack(*Load(shown));
+      g_texture_cache->FlushPendingEFBCopies();
+      written[deferred].assign(memory.begin(), memory.end());
+    }
+    EXPECT_EQ(Distance(shown_texels[0], shown_texels[1]), 0) << name;
+    EXPECT_EQ(Distance(shown_texels[0], Decode(shown)), 0) << name;
+    EXPECT_EQ(written[0], written[1]) << name;
+  }
 }
 
 TEST_P(OnHardware, PastesPendingCopiesWhereTheirBytesWillLie)

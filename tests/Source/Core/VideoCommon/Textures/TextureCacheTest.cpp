@@ -51,6 +51,9 @@ TEST_F(TextureCache, DoesOnlyWhatTheGuestsChangesCallFor)
 {
   const auto load = [] { Load({HERE, I8}); };
   const auto copy = [] { CopyI8(HERE); };
+  const auto copy_part = [](int width) {
+    Copy({0, 0, width, 4}, {HERE + 0x120, EFBCopyFormat::R8}, I8_STRIDE);
+  };
   const auto twin = [] { std::copy_n(&RAM()[HERE], 0x400, &RAM()[THERE]); };
   const auto new_palette = [] { WriteTextureMemory(0, std::array<u8, 2>{++RAM()[0], 1}); };
   const auto sample = [](int count)
@@ -80,7 +83,12 @@ TEST_F(TextureCache, DoesOnlyWhatTheGuestsChangesCallFor)
     {"I8 copy as C8",                copy,                                             {HERE, C8},  {1, 0, 1, 0}},
     {"I8 copy as IA4",               copy,                                             {HERE, IA4}, {1, 0, 1, 0}},
     {"I8 copy as I4",                copy,                                             {HERE, I4},  {1, 1, 0, 0}},
+    {"I8 copy as C8 again",          [&] { copy(); Load({HERE, C8}); Load({HERE, I8}); }, {HERE, C8}, {0, 0, 0, 0}},
+    {"and under another palette",    [&] { copy(); Load({HERE, C8}); new_palette(); }, {HERE, C8},  {1, 0, 1, 0}},
     {"overwritten copy",             [&] { copy(); ++RAM()[HERE]; },                   {HERE, I8},  {1, 1, 0, 0}},
+    {"copy with a newer one inside", [&] { copy(); copy_part(8); },                    {HERE, I8},  {0, 0, 0, 0}},
+    {"copy with a part of a block inside", [&] { copy(); copy_part(7); },              {HERE, I8},  {1, 1, 0, 1}},
+    {"as it was before its copy went", [&] { copy(); Load({HERE, C8}); ++RAM()[HERE]; Load({HERE, I8}); --RAM()[HERE]; }, {HERE, I8}, {1, 1, 0, 0}},
     {"copy inside a larger texture", [] { CopyI8(HERE + 0x440, 256); },                {HERE, I8, 64, 64}, {1, 1, 0, 1}},
     {"copy with another stride",     [] { CopyI8(HERE + 0x440); },                     {HERE, I8, 64, 64}, {1, 1, 0, 0}},
     {"changed RAM under a texture that the GPU holds",
@@ -109,6 +117,71 @@ TEST_F(TextureCache, SeesBothBanksOfAPreloadedTexture)
   WriteTextureMemory(0x80000, std::array<u8, 1>{1});
   Load({HERE, RGBA8});
   EXPECT_EQ(Uploads(), 2u);
+}
+
+TEST_F(TextureCache, PastesNothingIntoAPreloadedTexture)
+{
+  CopyI8(HERE + 0x440, 256);
+  WriteBP(BP_TEX_IMAGE1, 1 << 21);
+  backend.Forget();
+  Load({HERE, I8, 64, 64});
+  EXPECT_EQ(Uploads(), 1u);
+  EXPECT_EQ(backend.Count("CopyRectangleFromTexture"), 0u);
+}
+
+TEST_F(TextureCache, NeedsNoMoreMemoryTheLongerAGameRuns)
+{
+  g_active_video_settings.defer_efb_copies = true;
+  s32 frame = 0;
+  u16 palette = 0;
+  const auto read_as_c8 = [&](int count, bool under_new_palettes)
+  {
+    for (int i = 0; i < count; ++i)
+    {
+      palette += under_new_palettes;
+      WriteTextureMemory(0, std::array{u8(palette >> 8), u8(palette)});
+      Load({HERE, C8});
+    }
+  };
+  const struct
+  {
+    const char* name;
+    std::function<void()> draw_frame;
+    std::size_t most_textures, most_staging_textures;
+  } cases[] = {
+      {"an XFB that moves", [&] { Copy(SOURCE, {.address = HERE + frame * 64}, 64); }, 2, 1},
+      {"a copy under one palette", [&] { CopyI8(HERE), read_as_c8(20, false); }, 4, 1},
+      {"a copy under many", [&] { CopyI8(HERE), read_as_c8(20, true); }, 20, 1},
+      {"an old copy under many", [&] { frame > 1 ? void() : CopyI8(HERE), read_as_c8(20, true); },
+       20, 1},
+      {"many copies",
+       [&]
+       {
+         for (int i = 0; i < 100; ++i)
+           CopyI8(HERE + i * 0x400);
+       },
+       101, 8},
+  };
+  for (const auto& c : cases)
+  {
+    g_texture_cache->InvalidateAll();
+    backend.Forget();
+    for (frame = 1; frame <= 200; ++frame)
+    {
+      c.draw_frame();
+      g_texture_cache->FlushPendingEFBCopies();
+      g_texture_cache->Cleanup(frame);
+    }
+    EXPECT_LE(backend.Count("CreateTexture"), c.most_textures) << c.name;
+    EXPECT_LE(backend.Count("CreateStagingTexture"), c.most_staging_textures) << c.name;
+  }
+
+  // What a busy frame has needed goes again.
+  for (s32 idle = 0; idle < 65; ++idle)
+    g_texture_cache->Cleanup(frame++);
+  backend.Forget();
+  CopyI8(HERE);
+  EXPECT_EQ(backend.Count("CreateStagingTexture"), 1u);
 }
 
 TEST_F(TextureCache, AgesEntriesAndThePool)
@@ -257,13 +330,17 @@ TEST_F(TextureCache, TakesAnXFBFromItsCopyOrElseFromMemory)
 
   EXPECT_TRUE(g_texture_cache->GetXFBTexture(HERE, 32, 12, 128)->xfb_container);
   EXPECT_TRUE(IsWritten(HERE));
-  // A second piece that overlaps its last row doesn't spoil it; the guest's own write does.
+  // A later copy over its last row spoils it.
   Copy(SOURCE, {.address = HERE + 23 * 64}, 64);
-  RAM()[HERE + 23 * 64] = 1;
-  g_texture_cache->FlushPendingEFBCopies();
-  EXPECT_TRUE(g_texture_cache->GetXFBTexture(HERE, 32, 24, 64)->xfb_copy);
-  RAM()[HERE] = 1;
   EXPECT_TRUE(g_texture_cache->GetXFBTexture(HERE, 32, 24, 64)->xfb_container);
+
+  // A second field between its rows doesn't; the guest's own write does.
+  Copy(SOURCE, {.address = HERE}, 128);
+  Copy(SOURCE, {.address = HERE + 64}, 128);
+  EXPECT_TRUE(g_texture_cache->GetXFBTexture(HERE, 32, 32, 128)->xfb_copy);
+  RAM()[HERE] = 1;
+  EXPECT_TRUE(g_texture_cache->GetXFBTexture(HERE, 32, 32, 128)->xfb_container);
+  EXPECT_TRUE(g_texture_cache->GetXFBTexture(HERE + 64, 32, 32, 128)->xfb_copy);
 }
 
 TEST_F(TextureCache, RefusesAnXFBThatCannotBe)
