@@ -123,9 +123,4 @@ void SWStagingTexture::CopyToTexture(const Common::Rectangle<int>& src_rect, Abs
   CopyTextureData({m_config, m_data, 0, src_rect}, {dst->GetConfig(), bytes, dst_level, dst_rect});
   m_flush_pending = true;
 }
-
-void SWStagingTexture::SetMapStride(std::size_t stride)
-{
-  m_mapped_stride = std::min(stride, m_bytes_per_texel * m_config.width);
-}
 }  // namespace SW

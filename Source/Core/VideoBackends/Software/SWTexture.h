@@ -48,9 +48,10 @@ public:
   void Unmap() override {}
   void Flush() override { m_flush_pending = false; }
 
-  std::span<u8> GetData() { return m_data; }
-  /// For an EFB copy, whose rows lie as the guest wants them. No more than a whole row.
-  void SetMapStride(std::size_t stride);
+  std::span<u8> GetRow(u32 y)
+  {
+    return std::span(m_data).subspan(y * m_mapped_stride, m_mapped_stride);
+  }
 
 private:
   std::vector<u8> m_data;

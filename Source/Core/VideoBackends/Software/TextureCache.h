@@ -11,8 +11,7 @@ class TextureCache final : public TextureCacheBase
 {
   bool CopyEFBToRAM(AbstractStagingTexture& staging, const EFBCopy& copy) override
   {
-    return TextureEncoder::Encode(&staging, copy.params, copy.destination.stride, copy.source,
-                                  copy.scale_by_half, copy.y_scale, copy.gamma);
+    return TextureEncoder::Encode(staging, copy);
   }
   void CopyEFBToTexture(TCacheEntry&, const EFBCopy&) override {}
 };

@@ -8,8 +8,7 @@
 #include "VideoBackends/Software/EFB.h"
 #include "VideoBackends/Software/SWTexture.h"
 #include "VideoBackends/Software/XfbEncoder.h"
-#include "VideoCommon/Registers/BPMemory.h"
-#include "VideoCommon/ShaderGen/EfbCopyToRamParams.h"
+#include "VideoCommon/Textures/EFBCopy.h"
 
 namespace SW::TextureEncoder
 {
@@ -144,50 +143,45 @@ Block EncodeBlock(const Source& source, int left, int top)
 }
 
 /// Whole blocks, so the last ones show pixels beyond the copy.
-void EncodeBlocks(std::span<u8> out, const Source& source)
+void EncodeBlocks(SWStagingTexture& out, const Source& source, const GuestRows& rows)
 {
   const Format& format = source.format;
-  const std::size_t block_size =
-      format.block_width * format.block_height * format.bits_per_texel / 8;
-  const int last_x = int(bpmem.copy_size.width_minus_1 >> bpmem.copy_trigger.half_scale);
-  const int last_y = int(bpmem.copy_size.height_minus_1 >> bpmem.copy_trigger.half_scale);
-
-  std::size_t row_start = 0;
-  for (int y = 0; y <= last_y; y += format.block_height)
+  const u32 block_size = format.block_width * format.block_height * format.bits_per_texel / 8;
+  for (u32 row = 0; row < rows.count; ++row)
   {
-    std::size_t at = row_start;
-    for (int x = 0; x <= last_x && at < out.size(); x += format.block_width, at += block_size)
-      std::copy_n(EncodeBlock(source, x, y).begin(), std::min(block_size, out.size() - at),
-                  &out[at]);
-    row_start += std::size_t(bpmem.copy_stride) * 32;
+    const std::span<u8> bytes = out.GetRow(row).first(rows.bytes_per_row);
+    for (u32 i = 0; i < rows.bytes_per_row / block_size; ++i)
+    {
+      const Block block =
+          EncodeBlock(source, int(i) * format.block_width, int(row) * format.block_height);
+      std::copy_n(block.begin(), block_size, &bytes[i * block_size]);
+    }
   }
 }
 }  // namespace
 
-bool Encode(AbstractStagingTexture* dst, const EfbCopyToRamParams& params, u32 memory_stride,
-            const Common::Rectangle<int>& src_rect, bool scale_by_half, float y_scale, float gamma)
+bool Encode(AbstractStagingTexture& staging, const EFBCopy& copy)
 {
-  ASSERT(LogType::Video, memory_stride <= (dst->GetConfig().width * dst->GetTexelSize()));
-  auto& staging = static_cast<SWStagingTexture&>(*dst);
-  staging.SetMapStride(memory_stride);
-
-  if (params.copy_format == EFBCopyFormat::XFB)
+  auto& out = static_cast<SWStagingTexture&>(staging);
+  if (copy.params.copy_format == EFBCopyFormat::XFB)
   {
-    CopyToXfb(staging.GetData(), staging.GetMappedStride(), src_rect, y_scale, gamma);
+    CopyToXfb(out, copy);
     return true;
   }
-  if (params.efb_format > PixelFormat::Z24)
+  if (copy.params.efb_format > PixelFormat::Z24)
     return false;
 
-  const u32 code = u32(params.copy_format);
+  const u32 code = u32(copy.params.copy_format);
   if (code >= FORMATS.size() ||
-      (params.efb_format == PixelFormat::Z24 && !FORMATS[code].takes_depth))
+      (copy.params.efb_format == PixelFormat::Z24 && !FORMATS[code].takes_depth))
   {
-    Common::ShowWarning(LogType::Video, "Unknown texture copy format: {}\n", params.copy_format);
+    Common::ShowWarning(LogType::Video, "Unknown texture copy format: {}\n",
+                        copy.params.copy_format);
     return false;
   }
-  EncodeBlocks(staging.GetData(),
-               {params, FORMATS[code], src_rect.left, src_rect.top, scale_by_half});
+  EncodeBlocks(out,
+               {copy.params, FORMATS[code], copy.source.left, copy.source.top, copy.scale_by_half},
+               copy.destination);
   return true;
 }
 }  // namespace SW::TextureEncoder

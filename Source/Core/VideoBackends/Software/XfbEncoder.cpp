@@ -4,13 +4,12 @@
 #include <cmath>
 #include <vector>
 
-#include "Common/Align.h"
 #include "Common/Log.h"
 #include "Common/Math/SaturatingCast.h"
 #include "VideoBackends/Software/CopyRegion.h"
 #include "VideoBackends/Software/EFB.h"
-#include "VideoCommon/Registers/BPMemory.h"
-#include "VideoCommon/ShaderGen/Utility/CopyFilter.h"
+#include "VideoBackends/Software/SWTexture.h"
+#include "VideoCommon/Textures/EFBCopy.h"
 
 namespace SW
 {
@@ -54,8 +53,10 @@ Yuv ToYuv(int r, int g, int b)
 class RowEncoder
 {
 public:
-  RowEncoder(const Common::Rectangle<int>& source, float gamma)
-      : m_source(source), m_gamma(MakeGammaTable(gamma)), m_pixels(source.GetWidth())
+  explicit RowEncoder(const EFBCopy& copy)
+      : m_copy(copy),
+        m_gamma(MakeGammaTable(copy.gamma)),
+        m_pixels(copy.destination.bytes_per_row / 2)
   {
   }
 
@@ -63,13 +64,12 @@ public:
   {
     ReadRow(y);
     // Even pixels carry U and odd ones V, both smoothed round the even one.
-    const int width = int(m_pixels.size());
-    for (int x = 0; x < width && std::size_t(2 * x + 2) <= out.size(); ++x)
+    for (int x = 0; x < int(m_pixels.size()); ++x)
     {
       const int even = x & ~1;
       const auto chroma = x == even ? &Yuv::u : &Yuv::v;
       const int sum = m_pixels[std::max(even - 1, 0)].*chroma + 2 * m_pixels[even].*chroma +
-                      m_pixels[std::min(even + 1, width - 1)].*chroma;
+                      m_pixels[even + 1].*chroma;
       out[2 * x] = u8(m_pixels[x].y + 16);
       out[2 * x + 1] = u8(128 + (sum >> 2));
     }
@@ -78,45 +78,37 @@ public:
 private:
   void ReadRow(int y)
   {
-    const CopyTrigger trigger = bpmem.copy_trigger;
-    const int above = trigger.clamp_top ? std::max(y - 1, m_source.top) : y - 1;
-    const int below = trigger.clamp_bottom ? std::min(y + 1, m_source.bottom - 1) : y + 1;
-    int x = m_source.left;
+    const int above = m_copy.clamp_top ? std::max(y - 1, m_copy.source.top) : y - 1;
+    const int below = m_copy.clamp_bottom ? std::min(y + 1, m_copy.source.bottom - 1) : y + 1;
+    int x = m_copy.source.left;
     for (Yuv& pixel : m_pixels)
     {
       const int column = std::clamp(x++, 0, WHOLE_EFB.right - 1);
       const auto read = [&](int row)
       { return ReadColorAt(column, std::clamp(row, 0, WHOLE_EFB.bottom - 1)); };
-      const auto [r, g, b] = FilterCopyRows({read(above), read(y), read(below)}, m_weights);
+      const auto [r, g, b] = FilterCopyRows({read(above), read(y), read(below)}, m_copy.filter);
       pixel = ToYuv(m_gamma[r], m_gamma[g], m_gamma[b]);
     }
   }
 
-  const Common::Rectangle<int> m_source;
-  const CopyFilterCoefficients m_weights = CopyFilterCoefficients::FromBP(bpmem);
+  const EFBCopy& m_copy;
   const std::array<u8, 256> m_gamma;
   std::vector<Yuv> m_pixels;
 };
 }  // namespace
 
-void CopyToXfb(std::span<u8> xfb, std::size_t stride, const Common::Rectangle<int>& source,
-               float y_scale, float gamma)
+void CopyToXfb(SWStagingTexture& xfb, const EFBCopy& copy)
 {
-  if (xfb.empty())
-  {
-    LogWarning(LogType::Video, "Tried to copy to invalid XFB address");
-    return;
-  }
+  const Common::Rectangle<int>& source = copy.source;
   if (source.left % 2 != 0 || source.right % 2 != 0)
     LogWarning(LogType::Video, "Trying to copy XFB to from unaligned EFB source");
 
-  const int height = Common::SaturatingCast<int>(float(source.GetHeight()) * y_scale);
-  const std::size_t rows_that_fit = stride == 0 ? 1 : Common::DivideRoundingUp(xfb.size(), stride);
-  RowEncoder encoder(source, gamma);
-  for (int row = 0; row < height && std::size_t(row) < rows_that_fit; ++row)
+  const int height = int(copy.destination.count);
+  RowEncoder encoder(copy);
+  for (int row = 0; row < height; ++row)
   {
     encoder.Encode(source.top + NearestSourceIndex(row, source.GetHeight(), height),
-                   xfb.subspan(row * stride));
+                   xfb.GetRow(u32(row)));
   }
 }
 }  // namespace SW

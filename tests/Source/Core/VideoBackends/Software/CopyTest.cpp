@@ -1,20 +1,18 @@
 #include "Core/Config/GraphicsSettings.h"
 #include "SoftwareTest.h"
+#include "Source/Core/VideoCommon/Textures/TextureRig.h"
 #include "VideoBackends/Software/EFB.h"
-#include "VideoBackends/Software/TextureEncoder.h"
-#include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/AbstractStagingTexture.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
-#include "VideoCommon/ShaderGen/EfbCopyToRamParams.h"
-#include "VideoCommon/Textures/GuestRows.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 
 namespace
 {
 using testing::Each;
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 using testing::HasSubstr;
 
 class SoftwareCopy : public SoftwareTest
@@ -22,21 +20,16 @@ class SoftwareCopy : public SoftwareTest
 protected:
   static constexpr int LEFT = 6, TOP = 3, SIZE = 16;
 
-  /// Four kilobytes, all zeros but for the copy.
-  std::vector<u8> Copy(const EfbCopyToRamParams& params, const Common::Rectangle<int>& rect,
-                       u32 stride, bool half = false, float y_scale = 1, float gamma = 1)
+  /// Four kilobytes of guest memory, all zeros but for the copy.
+  std::vector<u8> CopyOf(const Cell& source, EFBCopyRequest request, u32 stride,
+                         const CopyOptions& options = {})
   {
-    scene.Flush().BP(BP_COPY_SIZE, (rect.GetWidth() - 1) | (rect.GetHeight() - 1) << 10);
-    scene.BP(BP_COPY_STRIDE, stride / 32).BP(BP_COPY_TRIGGER, half << 9, 1 << 9);
-    const auto staging =
-        g_gfx->CreateStagingTexture(StagingTextureType::Readback, {.width = 128, .height = 8});
-    SW::TextureEncoder::Encode(staging.get(), params, stride, rect, half, y_scale, gamma);
-    return {staging->GetMappedPointer(), staging->GetMappedPointer() + 4096};
-  }
-
-  std::vector<u8> CopyToXfb(const Common::Rectangle<int>& rect, float y_scale = 1, float gamma = 1)
-  {
-    return Copy({.copy_format = EFBCopyFormat::XFB}, rect, 32, false, y_scale, gamma);
+    const std::span area = RAM().subspan(0x1000, 0x1000);
+    std::ranges::fill(area, 0);
+    request.address = 0x1000;
+    scene.Flush();
+    Copy(source, request, stride, options);
+    return {area.begin(), area.end()};
   }
 
   /// The average of the pixels that a texel stands for. A depth's bytes count as a colour's.
@@ -98,12 +91,12 @@ bool Shows(const CopyFormat& format, Colour decoded, Colour source, bool intensi
 
 TEST_F(SoftwareCopy, LeavesMemoryAloneWithoutAnEncoder)
 {
-  const std::span block(GuestRows{0x1000, 32, 1, 32}.Find(), 32);
+  const std::span block = RAM().subspan(0x1000, 32);
   std::ranges::fill(block, 0x55);
-  scene.Format(PixelFormat::Z24).BP(BP_COPY_SIZE, 3 | 3 << 10).BP(BP_COPY_STRIDE, 1);
-  CopyEFB({.address = 0x1000, .format = EFBCopyFormat::RGB565});
+  scene.Format(PixelFormat::Z24);
+  Copy({0, 0, 4, 4}, {0x1000, EFBCopyFormat::RGB565}, 32);
   EXPECT_THAT(video.TakeAlerts(), HasSubstr("Unknown texture copy format"));
-  EXPECT_EQ(std::ranges::count(block, 0x55), 32);
+  EXPECT_THAT(block, Each(0x55));
 }
 
 TEST_F(SoftwareCopy, DecodesToTheEFBAtEachFormatsPrecision)
@@ -127,8 +120,8 @@ TEST_F(SoftwareCopy, DecodesToTheEFBAtEachFormatsPrecision)
         SCOPED_TRACE(
             fmt::format("{} from {}, half {}, intensity {}", format.copy, efb, half, intensity));
         const std::vector<u8> bytes =
-            Copy({efb, format.copy, depth, intensity},
-                 {LEFT, TOP, LEFT + (SIZE << half), TOP + (SIZE << half)}, format.stride, half);
+            CopyOf({LEFT, TOP, LEFT + (SIZE << half), TOP + (SIZE << half)},
+                   {.format = format.copy, .intensity = intensity}, format.stride, {.half = half});
         if (depth && !format.of_depth)
         {
           EXPECT_THAT(video.TakeAlerts(),
@@ -155,45 +148,64 @@ TEST_F(SoftwareCopy, DecodesToTheEFBAtEachFormatsPrecision)
   }
 }
 
-TEST_F(SoftwareCopy, WritesWholeBlocksAtTheGuestsStrideAndNoFurtherThanFits)
+TEST_F(SoftwareCopy, WritesWholeBlocksAtTheGuestsStride)
 {
-  scene.Clear(BLACK).Quad({639, 527, 640, 528}, ORANGE);
-  // All of it repeats the EFB's last pixel. Eight rows of blocks fit.
-  const std::vector<u8> bytes = Copy({.copy_format = EFBCopyFormat::G8}, {639, 527, 640, 600}, 512);
+  // What lies beyond the EFB repeats its last pixel.
+  scene.Clear(BLACK).Quad({636, 500, 640, 528}, ORANGE);
+  const std::vector<u8> bytes = CopyOf({636, 500, 640, 528}, {.format = EFBCopyFormat::G8}, 512);
   for (std::size_t i = 0; i < bytes.size(); ++i)
-    ASSERT_EQ(bytes[i], i % 512 < 32 ? 128 : 0) << i;
+    ASSERT_EQ(bytes[i], i % 512 < 32 && i < 7 * 512 ? 128 : 0) << i;
 
-  Copy({.copy_format = EFBCopyFormat::G8}, {0, 0, 640, 528}, 640);
-  EXPECT_THAT(video.TakeAlerts(), HasSubstr("memory_stride <= (dst->GetConfig().width"));
+  // Into a part of the widest texture, whose rows are longer than any that the EFB fills.
+  constexpr u32 ROWS = 16, BYTES = 16 * 64, STRIDE = 256 * 64, NARROW = 0x1000, WIDE = 0x10000;
+  for (int i = 0; i < 64 * 64; ++i)
+    SW::StoreColor(i % 64, i / 64, u32(random()));
+  Copy({0, 0, 64, 64}, {NARROW, EFBCopyFormat::RGBA8}, BYTES);
+  Copy({0, 0, 64, 64}, {WIDE, EFBCopyFormat::RGBA8}, STRIDE);
+  for (u32 row = 0; row < ROWS; ++row)
+  {
+    EXPECT_TRUE(std::ranges::equal(RAM().subspan(WIDE + row * STRIDE, BYTES),
+                                   RAM().subspan(NARROW + row * BYTES, BYTES)))
+        << row;
+  }
 }
 
 TEST_F(SoftwareCopy, EncodesTheXfb)
 {
   // Orange is Y 144, U 62, V 185.
   scene.Clear(BLACK).Quad({10, 4, 12, 5}, ORANGE).Quad({12, 4, 14, 5}).Quad({10, 5, 14, 6});
-  scene.BP(BP_COPY_FILTER, 16 | 32 << 12).BP(BP_COPY_FILTER + 1, 16 << 12);
-  const auto row = [](const std::vector<u8>& xfb, int y, int size)
-  { return std::vector(xfb.begin() + 32 * y, xfb.begin() + 32 * y + size); };
+  const auto copy = [&](const Cell& source, const EFBCopyRequest& request = {},
+                        const CopyOptions& options = {.weights = {16, 32, 16}})
+  { return CopyOf(source, request, 32, options); };
   const auto lumas = [](const std::vector<u8>& xfb) {
     return std::array{xfb[0], xfb[32], xfb[64], xfb[96]};
   };
 
-  EXPECT_THAT(row(CopyToXfb({10, 4, 14, 6}), 0, 9),
-              ElementsAre(144, 62, 144, 185, 235, 111, 235, 142, 0));
-  EXPECT_THAT(lumas(CopyToXfb({10, 4, 14, 6}, 1.5f)), ElementsAre(144, 235, 235, 0));
-  EXPECT_THAT(lumas(CopyToXfb({10, 4, 14, 6}, 2)), ElementsAre(144, 235, 235, 235));
-  EXPECT_EQ(CopyToXfb({10, 4, 14, 6}, 1e6f)[4096 - 32], 144);
-  EXPECT_EQ(CopyToXfb({10, 4, 14, 6}, 1, 2)[0], 177) << "of {247, 180, 63}";
+  // The block's other pixels are the black ones beyond the copy.
+  const std::vector<u8> xfb = copy({10, 4, 14, 6});
+  EXPECT_THAT(std::vector(xfb.begin(), xfb.begin() + 32),
+              ElementsAreArray({144, 62,  144, 185, 235, 111, 235, 142, 16,  128, 16,
+                                128, 16,  128, 16,  128, 16,  128, 16,  128, 16,  128,
+                                16,  128, 16,  128, 16,  128, 16,  128, 16,  128}));
+  EXPECT_THAT(lumas(copy({10, 4, 14, 6}, {.y_scale = 1.5f})), ElementsAre(144, 235, 235, 0));
+  EXPECT_THAT(lumas(copy({10, 4, 14, 6}, {.y_scale = 2})), ElementsAre(144, 235, 235, 235));
+  EXPECT_EQ(copy({10, 4, 14, 6}, {.gamma = 2})[0], 177) << "of {247, 180, 63}";
 
   // A quarter of each neighbour: black, white, white, black from row 3 on.
   TestVideo::Set(GraphicsSettings::DisableCopyFilter, false);
-  EXPECT_THAT(lumas(CopyToXfb({12, 4, 14, 6})), ElementsAre(180, 180, 0, 0));
-  scene.BP(BP_COPY_TRIGGER, 1);
-  EXPECT_THAT(lumas(CopyToXfb({12, 4, 14, 6})), ElementsAre(235, 180, 0, 0));
-  scene.BP(BP_COPY_TRIGGER, 2);
-  EXPECT_THAT(lumas(CopyToXfb({12, 4, 14, 6})), ElementsAre(180, 235, 0, 0));
+  const struct
+  {
+    bool clamp_top, clamp_bottom;
+    u8 first, second;
+  } cases[] = {{false, false, 180, 180}, {true, false, 235, 180}, {false, true, 180, 235}};
+  for (const auto& c : cases)
+  {
+    const CopyOptions options = {
+        .weights = {16, 32, 16}, .clamp_top = c.clamp_top, .clamp_bottom = c.clamp_bottom};
+    EXPECT_THAT(lumas(copy({12, 4, 14, 6}, {}, options)), ElementsAre(c.first, c.second, 0, 0));
+  }
 
-  CopyToXfb({11, 4, 14, 6});
+  copy({11, 4, 14, 6});
   EXPECT_THAT(video.TakeLog(), HasSubstr("Trying to copy XFB to from unaligned EFB source"));
 }
 

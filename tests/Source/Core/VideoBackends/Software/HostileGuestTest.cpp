@@ -4,15 +4,13 @@
 #include "Common/Log.h"
 #include "Core/HW/Memmap.h"
 #include "SoftwareTest.h"
-#include "VideoBackends/Software/TextureEncoder.h"
+#include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Feed/DrawVertices.h"
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
-#include "VideoCommon/Gfx/AbstractStagingTexture.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "VideoCommon/Registers/CPMemory.h"
 #include "VideoCommon/Registers/TextureMemory.h"
-#include "VideoCommon/ShaderGen/EfbCopyToRamParams.h"
 #include "VideoCommon/VideoSettings.h"
 
 namespace
@@ -158,20 +156,11 @@ TEST_F(HostileGuest, CopiesAndClearsWithinBounds)
     if (OneIn(20))
       g_gfx->ClearRegion({}, true, true, true, 0, 0);
 
-    const auto staging = g_gfx->CreateStagingTexture(
-        StagingTextureType::Readback, {.width = u32(Random(1, 64)), .height = u32(Random(1, 16))});
-    const int left = int(bpmem.copy_source.x), top = int(bpmem.copy_source.y);
-    const EfbCopyToRamParams params = {
-        .efb_format = PixelFormat(Random(0, 4)),
-        .copy_format = OneIn(4) ? EFBCopyFormat::XFB : EFBCopyFormat(Random(0, 15)),
-        .depth = OneIn(2),
-        .yuv = OneIn(2)};
-    SW::TextureEncoder::Encode(staging.get(), params, OneIn(8) ? 0 : Random(1, 10) * 32,
-                               {left, top, left + Random(0, 1024), top + Random(0, 1024)}, OneIn(2),
-                               Float(), Float());
-    std::vector<u32> texels(staging->GetConfig().width * staging->GetConfig().height);
-    staging->ReadTexels(staging->GetConfig().GetRect(), texels.data(),
-                        staging->GetConfig().GetStride());
+    CopyEFB({.address = Address(),
+             .format = OneIn(4) ? EFBCopyFormat::XFB : EFBCopyFormat(Random(0, 15)),
+             .intensity = OneIn(2),
+             .gamma = Float(),
+             .y_scale = Float()});
   }
 }
 }  // namespace
