@@ -167,13 +167,16 @@ public:
   HRESULT CreateBlendState(const D3D_BLEND_DESC* desc, ID3D11BlendState** state) override
   {
     D3D_RENDER_TARGET_BLEND_DESC blend = desc->RenderTarget[0];
+    if (!IsPossible(blend))
+      return E_INVALIDARG;
     blend.LogicOpEnable = false;
     return Create(__func__, "state", blend, state);
   }
   HRESULT CreateBlendState1(const D3D_BLEND_DESC* desc, ID3D11BlendState** state) override
   {
     const D3D_RENDER_TARGET_BLEND_DESC& blend = desc->RenderTarget[0];
-    if (blend.LogicOpEnable && (blend.BlendEnable || !GetSettings().has_logic_ops))
+    if (!IsPossible(blend) ||
+        (blend.LogicOpEnable && (blend.BlendEnable || !GetSettings().has_logic_ops)))
       return E_INVALIDARG;
     return Create(__func__, "state", blend, state);
   }

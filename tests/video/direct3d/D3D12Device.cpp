@@ -263,7 +263,7 @@ public:
     BEGIN_CALL();
     Pipeline pipeline = StartPipeline(desc->RootSignature);
     if (!AddShader(pipeline, VERTEX, desc->VS) || !AddShader(pipeline, GEOMETRY, desc->GS) ||
-        !AddShader(pipeline, PIXEL, desc->PS))
+        !AddShader(pipeline, PIXEL, desc->PS) || !IsPossible(desc->BlendState.RenderTarget[0]))
       return E_INVALIDARG;
     pipeline.fixed.blend = desc->BlendState.RenderTarget[0];
     pipeline.fixed.depth = desc->DepthStencilState;

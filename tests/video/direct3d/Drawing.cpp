@@ -164,6 +164,27 @@ std::vector<InputElement> CopyInput(const D3D_INPUT_ELEMENT_DESC* elements, u32 
   return input;
 }
 
+bool IsPossible(const D3D_RENDER_TARGET_BLEND_DESC& blend)
+{
+  constexpr std::array OF_COLOURS{D3D_BLEND_SRC_COLOR, D3D_BLEND_INV_SRC_COLOR,
+                                  D3D_BLEND_DEST_COLOR, D3D_BLEND_INV_DEST_COLOR};
+  return std::ranges::none_of(
+      OF_COLOURS, [&](D3D_BLEND factor)
+      { return factor == blend.SrcBlendAlpha || factor == blend.DestBlendAlpha; });
+}
+
+void Judge(const D3D_VIEWPORT& viewport)
+{
+  const float longest = GetSettings().feature_level >= D3D_FEATURE_LEVEL_11_0 ? 16384 : 8192;
+  const auto is_possible = [&](float start, float size)
+  { return size >= 0 && start >= -2 * longest && start + size <= 2 * longest - 1; };
+  const auto [x, y, width, height, nearest, farthest] = viewport;
+  Require(is_possible(x, width) && is_possible(y, height) && nearest >= 0 && nearest <= 1 &&
+              farthest >= 0 && farthest <= 1,
+          "a viewport of {} x {} at {}, {} with depths from {} to {}", width, height, x, y, nearest,
+          farthest);
+}
+
 u64 Run(const DrawCall& call, const Bindings& bindings)
 {
   Draw draw = call.fixed;

@@ -46,6 +46,12 @@ struct DrawCall
 
 std::vector<InputElement> CopyInput(const D3D_INPUT_ELEMENT_DESC* elements, u32 count);
 
+/// A slot for alpha takes no factor of a colour.
+bool IsPossible(const D3D_RENDER_TARGET_BLEND_DESC& blend);
+
+/// As long as the largest texture at most, and within twice as far.
+void Judge(const D3D_VIEWPORT& viewport);
+
 /// Judges what the shaders use, and tells the test. Returns the samples that a query counts.
 u64 Run(const DrawCall& call, const Bindings& bindings);
 }  // namespace Direct3DLayer

@@ -63,8 +63,6 @@ TEST_P(EveryRenderer, BlendsByEachFactor)
   std::vector<BlendingState> states;
   for (u32 i = 0; i < 16; i++)
   {
-    // The alpha equation never gets the factors 2 and 3.
-    constexpr u32 alpha_factors[] = {0, 1, 4, 5, 6, 7};
     BlendingState state;
     state.blend_enabled = true;
     state.color_write = i != 14;
@@ -74,8 +72,8 @@ TEST_P(EveryRenderer, BlendsByEachFactor)
     state.dual_source = i >= 8 && g_backend_info.supports_dual_source_blend;
     state.color_src_factor = SrcBlendFactor(i % 8);
     state.color_dst_factor = DstBlendFactor((3 * i + 2) % 8);
-    state.alpha_src_factor = SrcBlendFactor(alpha_factors[(i + 5) % 6]);
-    state.alpha_dst_factor = DstBlendFactor(alpha_factors[(i + 1) % 6]);
+    state.alpha_src_factor = SrcBlendFactor((i + 5) % 8);
+    state.alpha_dst_factor = DstBlendFactor((i + 1) % 8);
     states.push_back(state);
 
     Canvas::Brush brush{.blending = state};

@@ -46,6 +46,24 @@ D3D_BLEND FromSecondOutput(D3D_BLEND factor)
   return factor;
 }
 
+/// A slot for alpha refuses a colour's factor, which elsewhere means the alpha beside that colour.
+D3D_BLEND ForAlpha(D3D_BLEND factor)
+{
+  switch (factor)
+  {
+    case D3D_BLEND_SRC_COLOR:
+      return D3D_BLEND_SRC_ALPHA;
+    case D3D_BLEND_INV_SRC_COLOR:
+      return D3D_BLEND_INV_SRC_ALPHA;
+    case D3D_BLEND_DEST_COLOR:
+      return D3D_BLEND_DEST_ALPHA;
+    case D3D_BLEND_INV_DEST_COLOR:
+      return D3D_BLEND_INV_DEST_ALPHA;
+    default:
+      return factor;
+  }
+}
+
 u8 GetWriteMask(BlendingState state)
 {
   return (state.color_write ? D3D_COLOR_WRITE_ENABLE_RGB : 0) |
@@ -82,8 +100,8 @@ D3D_RENDER_TARGET_BLEND_DESC DescribeBlending(BlendingState state)
       .SrcBlend = source(state.color_src_factor),
       .DestBlend = destination(state.color_dst_factor),
       .BlendOp = operation(state.color_subtract),
-      .SrcBlendAlpha = source(state.alpha_src_factor),
-      .DestBlendAlpha = destination(state.alpha_dst_factor),
+      .SrcBlendAlpha = ForAlpha(source(state.alpha_src_factor)),
+      .DestBlendAlpha = ForAlpha(destination(state.alpha_dst_factor)),
       .BlendOpAlpha = operation(state.alpha_subtract),
       .RenderTargetWriteMask = GetWriteMask(state),
   };
