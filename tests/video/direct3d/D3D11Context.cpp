@@ -65,6 +65,7 @@ public:
   void RSSetViewports(u32, const D3D_VIEWPORT* viewports) override
   {
     Call(__func__);
+    Judge(*viewports);
     m_bound.fixed.viewport = viewports[0];
   }
   void RSSetScissorRects(u32, const RECT* rects) override

@@ -369,6 +369,7 @@ public:
   }
   void RSSetViewports(u32, const D3D_VIEWPORT* viewports) override
   {
+    Judge(*viewports);
     Change(__func__).viewport = *viewports;
   }
   void RSSetScissorRects(u32, const RECT* rects) override { Change(__func__).scissor = *rects; }

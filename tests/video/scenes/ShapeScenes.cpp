@@ -1,4 +1,6 @@
 // Which pixels triangles, lines and points cover, and what is interpolated across them.
+#include <limits>
+
 #include "Core/Config/GraphicsSettings.h"
 #include "video/TestVideo.h"
 #include "video/scenes/Scenes.h"
@@ -65,6 +67,15 @@ void AddTriangles(Sheet& sheet)
                                In(cell, 60, 60, {128, 0, 128}, 0.9f), In(cell, 4, 60, RED, -0.3f)});
                    sheet.Know(PixelIn(cell, 8, 30), UNTOUCHED);
                  });
+  // The guest clamps such a depth for each pixel.
+  sheet.AddPanel("depths that begin below the nearest", {},
+                 [&](const Cell& cell)
+                 {
+                   sheet.XFFloats(XF_VIEWPORT + 2, {Scene::FARTHEST});
+                   sheet.XFFloats(XF_VIEWPORT + 5, {8'000'000});
+                   sheet.DepthTest(CompareMode::Always).Quad(cell, RED, 0.75f);
+                   sheet.Know(cell.Centre(), RED, 8'000'000 - Scene::FARTHEST / 4);
+                 });
   sheet.AddPanel("a floor in perspective", SLANTED,
                  [&](const Cell& cell)
                  {
@@ -97,6 +108,17 @@ void AddOddBounds(Sheet& sheet)
                    SetViewport(sheet, cell, -1);
                    sheet.Quad({0, 0, 160, 132}, RED);
                    sheet.Know(PixelIn(cell, 60, 3), RED);
+                 });
+  sheet.AddPanel("viewports that no host takes", {},
+                 [&](const Cell& cell)
+                 {
+                   sheet.Scissor(cell);
+                   for (const float half : {std::numeric_limits<float>::quiet_NaN(), 24'200.0f})
+                   {
+                     sheet.XFFloats(XF_VIEWPORT, {half, -half});
+                     sheet.Quad(Scene::WHOLE, GREEN);
+                   }
+                   sheet.Know(cell.Centre(), GREEN);
                  });
   sheet.AddPanel("a scissor that wraps round", {},
                  [&](const Cell& cell)

@@ -21,7 +21,6 @@ u32 GetChosenAdapter()
 void FillFixedCapabilities(VideoBackendInfo& info)
 {
   info.api_type = APIType::D3D;
-  info.max_texture_size = 16384;
   info.uses_lower_left_origin = false;
 
   info.supports_exclusive_fullscreen = true;
@@ -58,6 +57,7 @@ void FillBackendInfo()
   FillFixedCapabilities(info);
 
   const bool level_11 = !device || feature_level >= D3D_FEATURE_LEVEL_11_0;
+  info.max_texture_size = level_11 ? 16384 : 8192;
   info.supports_early_z = level_11;
   info.supports_bounding_box = level_11;
   info.supports_gs_instancing = level_11;

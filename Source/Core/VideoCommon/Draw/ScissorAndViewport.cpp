@@ -60,6 +60,12 @@ s32 Overlap(s32 start, s32 end, float low_edge, float high_edge)
   return std::clamp(end, low, high) - std::clamp(start, low, high);
 }
 
+/// `low` also for what is no number.
+float Limit(float value, float low, float high)
+{
+  return value > low ? std::min(value, high) : low;
+}
+
 /// The host's near and far depth.
 std::pair<float, float> GetDepthRange(const Viewport& viewport)
 {
@@ -68,8 +74,8 @@ std::pair<float, float> GetDepthRange(const Viewport& viewport)
   float far = (viewport.far_z - viewport.z_range) * DEPTH_UNIT;
   if (!g_backend_info.supports_depth_clamp)
   {
-    near = std::clamp(near, 0.0f, HIGHEST_DEPTH);
-    far = std::clamp(far, 0.0f, HIGHEST_DEPTH);
+    near = Limit(near, 0, HIGHEST_DEPTH);
+    far = Limit(far, 0, HIGHEST_DEPTH);
   }
   if (VertexShaderManager::UsesVertexDepthRange())
   {
@@ -91,6 +97,16 @@ void MakeSizePositive(float& start, float& size)
   }
 }
 
+/// Every API lets a viewport be as long as its largest texture, and reach twice as far. A longer
+/// one shrinks towards its centre, and so still covers the EFB.
+void FitToHost(float& start, float& size)
+{
+  const float longest = float(g_backend_info.max_texture_size);
+  const float length = Limit(size, 0, longest);
+  start = Limit(start + (size - length) / 2, -2 * longest, 2 * longest - 1 - length);
+  size = length;
+}
+
 AbstractGfx::HostViewport GetHostViewport(const FramebufferManager& framebuffers,
                                           const Viewport& viewport, const ScissorRect& scissor)
 {
@@ -107,6 +123,8 @@ AbstractGfx::HostViewport GetHostViewport(const FramebufferManager& framebuffers
   MakeSizePositive(y, height);
   if (g_backend_info.uses_lower_left_origin)
     y = float(g_gfx->GetCurrentFramebuffer()->GetHeight()) - y - height;
+  FitToHost(x, width);
+  FitToHost(y, height);
 
   const auto [near, far] = GetDepthRange(viewport);
   return {x, y, width, height, near, far};

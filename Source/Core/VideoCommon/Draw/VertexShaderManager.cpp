@@ -348,7 +348,7 @@ bool VertexShaderManager::UsesVertexDepthRange()
     return true;
 
   const float range = xfmem.viewport.z_range, far = xfmem.viewport.far_z;
-  if (!g_backend_info.supports_reversed_depth_range && (range < 0 || far < range))
-    return true;
-  return std::abs(range) > MAX_DEPTH || std::abs(far) > MAX_DEPTH;
+  const auto is_in_host_range = [](float depth) { return depth >= 0 && depth <= MAX_DEPTH; };
+  return (!g_backend_info.supports_reversed_depth_range && range < 0) || !is_in_host_range(far) ||
+         !is_in_host_range(far - range);
 }

@@ -1,5 +1,6 @@
 #include "VideoCommon/Draw/ScissorAndViewport.h"
 
+#include <cmath>
 #include <limits>
 #include <map>
 #include <random>
@@ -127,6 +128,33 @@ TEST_F(HostViewport, IsScaledRoundedAndTurnedForTheHost)
   }
 }
 
+TEST_F(HostViewport, StaysWithinWhatEveryAPITakes)
+{
+  constexpr float INFINITE = std::numeric_limits<float>::infinity();
+  TestVideo::Set(GraphicsSettings::InternalResolution, 4);
+  for (const bool lower_left : {false, true})
+  {
+    backend.capabilities.uses_lower_left_origin = lower_left;
+    Start();
+    const float most = float(g_backend_info.max_texture_size);
+    for (const float half_size : {0.0f, 320.0f, 24'200.0f, -24'200.0f, 3e38f, INFINITE, NAN})
+    {
+      for (const float origin : {342.0f, 30'000.0f, -30'000.0f, INFINITE, -INFINITE, NAN})
+      {
+        WriteFloats(XF_VIEWPORT, {half_size, half_size, 0, origin, origin, 0});
+        Prepare();
+        const AbstractGfx::HostViewport& host = backend.current.viewport;
+        for (const auto& [start, size] : {std::pair{host.x, host.width}, {host.y, host.height}})
+        {
+          EXPECT_TRUE(size >= 0 && size <= most && start >= -2 * most &&
+                      start + size <= 2 * most - 1)
+              << half_size << " at " << origin << " becomes " << size << " at " << start;
+        }
+      }
+    }
+  }
+}
+
 TEST_F(HostViewport, LeavesToTheVertexShaderTheDepthRangesThatItCannotHold)
 {
   constexpr float all = 16777215, top = all / 16777216, quarter = 4194304;
@@ -143,6 +171,9 @@ TEST_F(HostViewport, LeavesToTheVertexShaderTheDepthRangesThatItCannotHold)
       {"backwards, not for this host", 1, 0, 0, 0, -all, 0, {1 - top, 1}, {-1, 1}},
       {"too deep", 1, 1, 0, 0, 2 * all, all, {top, 0}, {2, 0}},
       {"too deep and backwards", 1, 1, 0, 0, -2 * all, all / 4, {0, top}, {2, 0.25f}},
+      {"nearer than the nearest", 1, 1, 0, 0, all, all / 4, {top, 0}, {1, 0.75f}},
+      {"backwards, and too deep", 1, 1, 0, 0, -all / 2, all * 0.75f, {0, top}, {0.5f, 0.75f}},
+      {"no numbers, no clamping", 0, 1, 0, 0, NAN, NAN, {0, 0}, {1, 0}},
       {"too deep, unrestricted", 1, 1, 1, 0, 8 * quarter, 6 * quarter, {1.5f, -0.5f}, {1, 0}},
       {"too deep, no clamping", 0, 1, 0, 0, 8 * quarter, 6 * quarter, {top, 0}, {1, 0}},
       {"depth texture", 1, 1, 0, 1, all / 2, all / 2, {top, 0}, {0.5f, 0.5f}},
