@@ -8,6 +8,12 @@
 
 namespace Vulkan
 {
+VKPerfQuery::~VKPerfQuery()
+{
+  if (m_query_pool)
+    g_vk_cmd_manager->DeferQueryPoolDestruction(m_query_pool.Release());
+}
+
 bool VKPerfQuery::Initialize()
 {
   if (!CreateQueryPool())

@@ -11,6 +11,8 @@ namespace Vulkan
 class VKPerfQuery final : public PerfQueryRing
 {
 public:
+  ~VKPerfQuery() override;
+
   bool Initialize() override;
   void EnableQuery(PerfQueryGroup group) override;
   void DisableQuery(PerfQueryGroup group) override;

@@ -415,4 +415,10 @@ void CommandBufferManager::DeferPipelineDestruction(VkPipeline pipeline)
   CurrentSlot().cleanup_tasks.emplace_back(
       [=] { vkDestroyPipeline(g_vk_context->Device(), pipeline, nullptr); });
 }
+
+void CommandBufferManager::DeferQueryPoolDestruction(VkQueryPool pool)
+{
+  CurrentSlot().cleanup_tasks.emplace_back(
+      [=] { vkDestroyQueryPool(g_vk_context->Device(), pool, nullptr); });
+}
 }  // namespace Vulkan

@@ -58,6 +58,7 @@ public:
   void DeferImageDestruction(VkImage image, VmaAllocation allocation);
   void DeferImageViewDestruction(VkImageView view);
   void DeferPipelineDestruction(VkPipeline pipeline);
+  void DeferQueryPoolDestruction(VkQueryPool pool);
 
 private:
   static constexpr u32 SLOT_COUNT = 8;

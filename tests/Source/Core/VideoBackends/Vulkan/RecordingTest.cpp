@@ -253,4 +253,7 @@ TEST(VulkanQueries, ABatchIsCountedWhileItGrowsTheBoundingBox)
   g_perf_query->FlushResults();
   EXPECT_EQ(g_perf_query->GetQueryResult(PerfQueryType::BlendInput), BATCHES * 8 / 4);
   EXPECT_EQ(g_bounding_box->Get(1), 13);
+
+  // The stop comes before anybody has submitted this one.
+  scene.Quad({10, 20, 14, 22}, PAINT).Flush();
 }
