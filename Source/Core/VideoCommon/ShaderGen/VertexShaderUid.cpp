@@ -21,8 +21,7 @@ void FillTexGen(vertex_shader_uid_data& uid, u32 index)
   {
     case TexGenType::EmbossMap:
       texgen.emboss_source = info.emboss_source;
-      if (uid.components & (VB_HAS_TANGENT | VB_HAS_BINORMAL))
-        texgen.emboss_light = info.emboss_light;
+      texgen.emboss_light = info.emboss_light;
       break;
     case TexGenType::Color0:
     case TexGenType::Color1:

@@ -101,11 +101,10 @@ TEST_F(ShaderUids, VertexUidHasTheStoredLayout)
   EXPECT_EQ(WordsOf(GetVertexShaderUid()), expected);
   EXPECT_EQ(WordsOf(GetGeometryShaderUid(PrimitiveKind::Lines)), (Words{{0, 0x13}}));
 
-  // Without a tangent no light shifts the embossed coordinate.
+  // An embossed coordinate keeps its light: the tangent may be that of an earlier vertex.
   g_vertex_components = 0;
   xfmem.dual_texture.enabled = false;
   expected[0] = 0x11800000;
-  expected[4] = 0x08A4;
   expected.erase(11);
   EXPECT_EQ(WordsOf(GetVertexShaderUid()), expected);
 }
