@@ -170,7 +170,12 @@ void AddEarlyAndLateDepth(Sheet& sheet)
   {
     const char* label;
     bool early, blends;
-  } cases[] = {{"early", true, false}, {"late", false, false}, {"early and blended", true, true}};
+    Colour where_it_passes = PASSES;
+    bool exclusive_or = false;
+  } cases[] = {{"early", true, false},
+               {"late", false, false},
+               {"early and blended", true, true, {255, 195, 97}},
+               {"early, with a logic operation", true, false, {223, 195, 97, 65}, true}};
   for (const auto& c : cases)
   {
     sheet.AddPanel(
@@ -181,12 +186,14 @@ void AddEarlyAndLateDepth(Sheet& sheet)
           sheet.DepthTest(CompareMode::LEqual).BP(BP_ALPHA_TEST, ABOVE_HALF);
           if (c.blends)
             sheet.Blend(SrcBlendFactor::One, DstBlendFactor::One);
+          if (c.exclusive_or)
+            sheet.Logic(LogicOp::Xor);
           const auto [x, y] = cell.Centre();
           sheet.Quad({cell.left, cell.top, x, y}, PASSES, 0.25f);
           sheet.Quad({x, cell.top, cell.right, y}, FAILS, 0.25f);
           sheet.Quad({cell.left, y, x, cell.bottom}, PASSES, 0.9f);
 
-          sheet.Know({x - 1, y - 1}, c.blends ? Colour{255, 195, 97} : PASSES, 0x400000);
+          sheet.Know({x - 1, y - 1}, c.where_it_passes, 0x400000);
           sheet.Know({x, y - 1}, Sheet::BACKGROUND, c.early ? 0x400000 : Sheet::BACKGROUND_DEPTH);
           sheet.Know({x - 1, y}, Sheet::BACKGROUND, Sheet::BACKGROUND_DEPTH);
         });
@@ -204,10 +211,10 @@ void DrawSlope(Sheet& sheet, const Cell& cell)
   sheet.Draw(GXPrimitive::Triangles, {corner(0, 0), corner(64, 0), corner(0, 64)});
 }
 
-void AddDepthPlanes(Sheet& sheet)
+void AddDepthPlanes(Sheet& sheet, Demand demand = {})
 {
   sheet.DepthTest(CompareMode::LEqual);
-  sheet.AddPanel("a slope", {},
+  sheet.AddPanel("a slope", demand,
                  [&](const Cell& cell)
                  {
                    sheet.Scissor(cell);
@@ -216,7 +223,7 @@ void AddDepthPlanes(Sheet& sheet)
                  });
   for (const CullMode cull : {CullMode::None, CullMode::All})
   {
-    sheet.AddPanel("frozen", {},
+    sheet.AddPanel("frozen", demand,
                    [&](const Cell& cell)
                    {
                      sheet.Scissor(cell).Cull(cull);
@@ -258,6 +265,19 @@ void AddBoundingBoxes(Sheet& sheet)
                    });
   }
 }
+
+void AddPlanesAndBoxes(Sheet& sheet)
+{
+  // A peek reads any one of the pixels that stand for the guest's.
+  AddDepthPlanes(sheet, {.depth = 12});
+  AddBoundingBoxes(sheet);
+}
+
+void ScaleUp()
+{
+  TestVideo::Set(GraphicsSettings::InternalResolution, 2);
+  TestVideo::Set(GraphicsSettings::BBoxEnable, true);
+}
 }  // namespace
 
 std::vector<NamedScene> OutputScenes()
@@ -293,5 +313,6 @@ std::vector<NamedScene> OutputScenes()
        .add_panels = AddBoundingBoxes,
        .change_settings = [] { TestVideo::Set(GraphicsSettings::BBoxEnable, true); },
        .uber_sample_step = 3},
+      {.name = "TwiceTheSize", .add_panels = AddPlanesAndBoxes, .change_settings = ScaleUp},
   };
 }

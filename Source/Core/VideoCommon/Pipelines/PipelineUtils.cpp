@@ -69,13 +69,13 @@ void UseFramebufferFetch(PixelShaderUid& ps, BlendingState& blending)
   bool blend_in_shader = (blending.logic_op_enabled && !g_backend_info.supports_logic_op) ||
                          (blending.dual_source && !g_backend_info.supports_dual_source_blend);
 
-  // In place of a discard it writes back the colour that was there, which must not be blended.
+  // In place of a discard it writes back the colour that was there, which nothing may change then.
   if (ps->depth_test_mode == DepthTestMode::ForcedEarly &&
       (HasBug(Bug::BrokenDiscardWithEarlyDepth) || !g_backend_info.supports_early_z))
   {
     ps->depth_test_mode = DepthTestMode::EarlyWithFramebufferFetch;
     ps->no_dual_source_blend = true;
-    blend_in_shader |= blending.blend_enabled;
+    blend_in_shader |= blending.blend_enabled || blending.logic_op_enabled;
   }
 
   if (blend_in_shader)

@@ -91,6 +91,13 @@ TEST(ApplyDriverBugs, MakesUpForWhatTheHostLacks)
        true,
        0x24998,
        {one_output, 4 << 7 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 24 | 1 << 27}},
+      {"fetch for a faulty discard under a logic op",
+       ALL | FETCH | DISCARD_BUG,
+       logic_xor,
+       3,
+       true,
+       0x600098,
+       {one_output, 4 << 7, 2 | 6 << 2}},
   };
 
   TestVideo video;
