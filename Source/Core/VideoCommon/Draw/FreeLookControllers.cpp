@@ -22,12 +22,13 @@ void FreeLookCameraController::SerializeState(SaveStateStream& stream)
 {
   stream.Do(m_speed);
   stream.Do(m_field_of_view);
+  MarkChanged();
 }
 
 void FreeLookCameraController::Reset()
 {
   m_field_of_view = {};
-  m_changed = true;
+  MarkChanged();
 }
 
 void FreeLookMatrixController::SerializeState(SaveStateStream& stream)
@@ -70,6 +71,7 @@ void FreeLookMatrixController::Reset()
 void FreeLookMatrixController::ApplyInViewSpace(const Matrix44& change)
 {
   m_matrix = Product(change, m_matrix);
+  MarkChanged();
 }
 
 void FreeLookUprightController::SerializeState(SaveStateStream& stream)
@@ -91,6 +93,7 @@ void FreeLookUprightController::RotateByAngles(const Vec3& angles)
 
   m_angles = {m_angles.x + angles.x, m_angles.y + angles.y, m_angles.z + angles.z};
   m_rotation = (Quaternion::RotateX(m_angles.x) * Quaternion::RotateY(m_angles.y)).Normalized();
+  MarkChanged();
 }
 
 void FreeLookUprightController::Reset()
@@ -138,6 +141,7 @@ void FreeLookFirstPersonController::Move(const Vec3& view_axis, float amount)
   m_position.x += direction.x * amount;
   m_position.y += direction.y * amount;
   m_position.z += direction.z * amount;
+  MarkChanged();
 }
 
 Matrix44 FreeLookOrbitController::ViewMatrix() const
@@ -154,6 +158,7 @@ void FreeLookOrbitController::SerializeState(SaveStateStream& stream)
 void FreeLookOrbitController::MoveAlongForward(float amount)
 {
   m_distance = std::max(0.0f, m_distance - amount);
+  MarkChanged();
 }
 
 void FreeLookOrbitController::Reset()

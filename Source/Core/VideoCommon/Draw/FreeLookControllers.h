@@ -21,9 +21,9 @@ public:
   FieldOfViewFactors FieldOfViewScale() const { return m_field_of_view; }
   virtual void SerializeState(SaveStateStream& stream);
 
-  /// Whether the projection must be built again although the game has left it alone. A move doesn't
-  /// ask for that: it shows with the game's next projection.
+  /// Whether the projection must be built again although the game has left it alone.
   bool HasChanged() const { return m_changed; }
+  void MarkChanged() { m_changed = true; }
   void ClearChanged() { m_changed = false; }
 
   bool AcceptsInput() const { return true; }

@@ -31,9 +31,10 @@ void FreeLookRig::RefreshConfig()
 {
   m_enabled = FreeLookSettings::Enabled.Get();
   const int control_type = FreeLookSettings::ControlType.Get();
-  if (m_control_type == control_type)
-    return;
-
-  m_controller = CreateController(control_type);
-  m_control_type = control_type;
+  if (m_control_type != control_type)
+  {
+    m_controller = CreateController(control_type);
+    m_control_type = control_type;
+  }
+  m_controller->MarkChanged();
 }

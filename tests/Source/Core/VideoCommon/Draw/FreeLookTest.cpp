@@ -71,11 +71,20 @@ TEST(FreeLook, EachControllerFliesSavesAndResets)
     EXPECT_THAT(rig.GetViewMatrix().data, IsNear(c.view));
 
     FreeLookCameraController& camera = rig.GetController();
+    for (const auto move : {+[](FreeLookCameraController& c) { c.MoveAlongForward(0); },
+                            +[](FreeLookCameraController& c) {
+                              c.RotateByAngles({1e-9f, 0, 0});
+                            }})
+    {
+      camera.ClearChanged();
+      move(camera);
+      EXPECT_TRUE(camera.HasChanged());
+    }
     std::vector<float> state = {60, 1, 1};
     state.insert(state.end(), c.own_state.begin(), c.own_state.end());
     EXPECT_THAT(Save(camera), IsNear(state));
-    EXPECT_FALSE(camera.HasChanged());
 
+    camera.ClearChanged();
     camera.Reset();
     EXPECT_TRUE(camera.HasChanged());
     EXPECT_EQ(camera.ViewMatrix().data, Common::Matrix44::Identity().data);

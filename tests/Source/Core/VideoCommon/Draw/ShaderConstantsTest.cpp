@@ -209,6 +209,9 @@ TEST_F(VertexConstants, ProjectionTakesTheWidescreenHackAndTheCamera)
   EXPECT_FALSE(camera.HasChanged());
 
   camera.MoveAlongRight(10);
+  WriteFloats(XF_PROJECTION, {2, 3, 4, 5, 6, 7});
+  Prepare();
+  EXPECT_EQ(vs.cproj[0][3], 10) << "though the game's projection is the same";
   for (const u32 type : {1, 2})  // an unknown type keeps the last matrix
   {
     WriteWord(XF_PROJECTION_TYPE, type);
