@@ -75,6 +75,15 @@ TEST_P(EveryRenderer, SamplesEachFormat)
     }
   }
 
+  // What was drawn has its channels in the same order in memory.
+  const auto target = g_gfx->CreateTexture(
+      {.width = 1, .height = 1, .format = BGRA8, .flags = AbstractTextureFlag_RenderTarget});
+  const auto target_framebuffer = g_gfx->CreateFramebuffer(target.get(), nullptr);
+  g_gfx->SetAndClearFramebuffer(target_framebuffer.get(),
+                                AbstractGfx::ToClearColor(Colour{30, 20, 10, 40}.ToARGB()));
+  canvas.Bind();
+  EXPECT_EQ(ReadBytes(*target), (std::vector<u8>{10, 20, 30, 40}));
+
   for (const AbstractTextureFormat format : {D16, D24_S8, D32F, D32F_S8})
   {
     const auto texture = g_gfx->CreateTexture(

@@ -70,7 +70,7 @@ void OGLStagingTexture::CopyFromTexture(const AbstractTexture* src, const Rectan
                              static_cast<u32>(dst_rect.bottom) <= m_config.height);
 
   const auto& source = static_cast<const OGLTexture&>(*src);
-  const GLenum format = ToGLPixelFormat(source.GetFormat());
+  const GLenum format = ToGLReadFormat(source.GetConfig());
   const GLenum type = ToGLPixelType(source.GetFormat());
   const std::size_t offset = GetOffset(dst_rect.left, dst_rect.top);
   void* const destination = reinterpret_cast<void*>(offset);

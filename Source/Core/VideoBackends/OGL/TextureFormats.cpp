@@ -59,6 +59,13 @@ GLenum ToGLPixelFormat(AbstractTextureFormat format)
   return IsSwizzled(format) ? GL_RGBA : LookUp(format).pixel_format;
 }
 
+GLenum ToGLReadFormat(const TextureConfig& config)
+{
+  // On ES by GL_EXT_read_format_bgra, which drivers have had since before version 3.
+  return config.IsRenderTarget() ? LookUp(config.format).pixel_format
+                                 : ToGLPixelFormat(config.format);
+}
+
 GLenum ToGLPixelType(AbstractTextureFormat format)
 {
   return LookUp(format).pixel_type;
