@@ -20,11 +20,13 @@ namespace
 {
 constexpr u8 MEMORY_USE_TEXTURE = 1;
 
-/// An EFB copy that lies in memory just as the texture does.
+/// An EFB copy that lies in memory just as the texture does. Smaller levels are not in it, and a
+/// sharper copy does without them.
 bool IsCopyOfWholeTexture(const TCacheEntry& entry, const TextureInfo& info)
 {
+  const bool is_sharper = entry.texture->GetWidth() > entry.native_width;
   return entry.efb_copy && entry.HasNativeSize(info.GetRawWidth(), info.GetRawHeight()) &&
-         entry.memory_stride == entry.BytesPerRow();
+         entry.memory_stride == entry.BytesPerRow() && (info.GetLevelCount() == 1 || is_sharper);
 }
 
 bool HasShapeOf(const TCacheEntry& entry, const TextureInfo& info)

@@ -83,6 +83,7 @@ TEST_F(TextureCache, DoesOnlyWhatTheGuestsChangesCallFor)
     {"I8 copy as C8",                copy,                                             {HERE, C8},  {1, 0, 1, 0}},
     {"I8 copy as IA4",               copy,                                             {HERE, IA4}, {1, 0, 1, 0}},
     {"I8 copy as I4",                copy,                                             {HERE, I4},  {1, 1, 0, 0}},
+    {"I8 copy and a level behind it", copy,                                            {HERE, I8, 32, 32, 2}, {1, 1, 0, 1}},
     {"I8 copy as C8 again",          [&] { copy(); Load({HERE, C8}); Load({HERE, I8}); }, {HERE, C8}, {0, 0, 0, 0}},
     {"and under another palette",    [&] { copy(); Load({HERE, C8}); new_palette(); }, {HERE, C8},  {1, 0, 1, 0}},
     {"overwritten copy",             [&] { copy(); ++RAM()[HERE]; },                   {HERE, I8},  {1, 1, 0, 0}},
