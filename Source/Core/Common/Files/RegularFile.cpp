@@ -21,4 +21,13 @@ std::optional<std::string> ReadRegularFile(const std::string& path, u64 max_size
     return std::nullopt;
   return contents;
 }
+
+std::optional<std::string> ReadTextFile(const std::string& path, u64 max_size)
+{
+  constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+  std::optional<std::string> text = ReadRegularFile(path, max_size);
+  if (text && text->starts_with(BYTE_ORDER_MARK))
+    text->erase(0, BYTE_ORDER_MARK.size());
+  return text;
+}
 }  // namespace FileUtil

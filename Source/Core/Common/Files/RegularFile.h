@@ -16,4 +16,7 @@ constexpr u64 MAX_TEXT_FILE_SIZE = 64 << 20;
 StdioFile OpenRegularFile(const std::string& path);
 /// Nothing when it can't be read whole, or is larger than `max_size`.
 std::optional<std::string> ReadRegularFile(const std::string& path, u64 max_size);
+/// Without the byte-order mark with which some editors begin a UTF-8 file: no compiler or parser of
+/// ours takes it for a blank.
+std::optional<std::string> ReadTextFile(const std::string& path, u64 max_size = MAX_TEXT_FILE_SIZE);
 }  // namespace FileUtil

@@ -32,7 +32,7 @@ bool IsNestedTooDeeply(std::string_view text)
 bool ParseJsonFile(const std::string& path, picojson::value* value, std::string* error,
                    u64 max_size)
 {
-  const std::optional<std::string> contents = FileUtil::ReadRegularFile(path, max_size);
+  const std::optional<std::string> contents = FileUtil::ReadTextFile(path, max_size);
   if (!contents)
   {
     if (FileUtil::OpenRegularFile(path).GetSize() > max_size)

@@ -128,8 +128,7 @@ struct AssetFiles
 
   bool ReadSource(const FileRole& role, std::string* source) const
   {
-    std::optional<std::string> text =
-        FileUtil::ReadRegularFile(Path(role), FileUtil::MAX_TEXT_FILE_SIZE);
+    std::optional<std::string> text = FileUtil::ReadTextFile(Path(role));
     if (!text)
     {
       LogError(LogType::Video, "Asset '{}' error -  failed to load the {} file '{}',", id,

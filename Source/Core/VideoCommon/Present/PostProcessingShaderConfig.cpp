@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Common/Files/FileUtil.h"
+#include "Common/Files/RegularFile.h"
 #include "Common/Files/UserPaths.h"
 #include "Common/Formats/IniDocument.h"
 #include "Common/Log.h"
@@ -153,12 +154,11 @@ bool LoadPostProcessingShaderText(const std::string& name, const std::string& su
   std::string path = GetUserShaderFolder(subfolder) + name + ".glsl";
   if (!FileUtil::Exists(path))
     path = GetSysShaderFolder(subfolder) + name + ".glsl";
-  if (FileUtil::LoadFileContents(path, text))
-    return true;
-
-  text->clear();
-  LogError(LogType::Video, "Post-processing shader not found: {}", path);
-  return false;
+  std::optional<std::string> contents = FileUtil::ReadTextFile(path);
+  if (!contents)
+    LogError(LogType::Video, "Post-processing shader not found: {}", path);
+  *text = std::move(contents).value_or("");
+  return contents.has_value();
 }
 
 PostProcessingShaderConfig::PostProcessingShaderConfig() = default;

@@ -99,7 +99,7 @@ auto ShaderIncludeHandler::Load(const std::string& path) -> IncludeResult*
   if (!LiesBelow(real_file, m_local_directory) && !LiesBelow(real_file, m_system_directory))
     return nullptr;
 
-  std::optional<std::string> text = FileUtil::ReadRegularFile(real_file.string(), m_room);
+  std::optional<std::string> text = FileUtil::ReadTextFile(real_file.string(), m_room);
   if (!text)
     return nullptr;
   m_room -= text->size();

@@ -157,7 +157,10 @@ TEST_F(AssetLibrary, ReadsAMaterial)
 
 TEST_F(AssetLibrary, ReadsAShader)
 {
-  ASSERT_EQ(Load(Shader, SOUND_SHADER), std::strlen(SOUND_SHADER) + 11);
+  const std::string mark = "\xEF\xBB\xBF";
+  folder.Write("v.glsl", mark + "vertex");
+  folder.Write("sub/p.glsl", mark + "pixel");
+  ASSERT_EQ(Load(Shader, mark + SOUND_SHADER), std::strlen(SOUND_SHADER) + 11 + 9);
   EXPECT_EQ(shader->vertex_source + shader->pixel_source, "vertexpixel");
   EXPECT_THAT(shader->properties[0].default_value.components, ElementsAre(Bits(1), 0, Bits(2), 0));
   EXPECT_THAT(shader->samplers,
@@ -172,9 +175,11 @@ TEST_F(AssetLibrary, ReadsAShader)
             "bool on;\nbool on_padding_2;\nbool on_padding_3;\nbool on_padding_4;\n"
             "int odd;\nint odd_padding_2;\nint odd_padding_3;\nint odd_padding_4;\n");
 
-  folder.Write("sub/small.h", "");
+  folder.Write("sub/small.h", mark + "x");
   std::filesystem::resize_file(folder.Write("sub/huge.h", ""), FileUtil::MAX_TEXT_FILE_SIZE + 1);
-  EXPECT_TRUE(shader->include_handler->includeLocal("small.h", "", 1));
+  const auto* const small = shader->include_handler->includeLocal("small.h", "", 1);
+  ASSERT_TRUE(small);
+  EXPECT_EQ(std::string(small->headerData, small->headerLength), "x");
   EXPECT_FALSE(shader->include_handler->includeLocal("huge.h", "", 1));
 }
 
