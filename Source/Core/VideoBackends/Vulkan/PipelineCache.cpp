@@ -123,10 +123,8 @@ void PipelineCache::SavePipelineCache()
     return;
   data.resize(size);
 
-  FileUtil::Delete(m_pipeline_cache_path);
   ShaderDiskCacheFile file(sizeof(RECORD_KEY));
-  file.OpenAndRead(m_pipeline_cache_path, [](std::span<const u8>, std::span<const u8>) {});
+  file.Create(m_pipeline_cache_path);
   file.Append(&RECORD_KEY, data);
-  file.Close();
 }
 }  // namespace Vulkan

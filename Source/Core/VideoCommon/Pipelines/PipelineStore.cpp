@@ -1,6 +1,5 @@
 #include "VideoCommon/Pipelines/PipelineStore.h"
 
-#include "Common/Files/FileUtil.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Pipelines/CompileShader.h"
 #include "VideoCommon/Pipelines/PipelineUidRecord.h"
@@ -108,9 +107,7 @@ void PipelineStore<Uid>::OpenDiskCache(const std::string& path)
   // Most likely the driver is a new one, and would refuse the rest too.
   LogWarning(LogType::Video, "Failed to load one or more pipelines from cache '{}'. Discarding.",
              path);
-  m_disk_cache.Close();
-  FileUtil::Delete(path);
-  m_disk_cache.OpenAndRead(path, [](auto, auto) {});
+  m_disk_cache.Create(path);
 }
 
 template <typename Uid>

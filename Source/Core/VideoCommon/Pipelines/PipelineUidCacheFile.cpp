@@ -10,9 +10,21 @@ namespace
 constexpr std::array<u8, 8> HEADER{'P', 'U', 'I', 'D', /* version */ 8, 0, 0, 0};
 }
 
+void PipelineUidCacheFile::Close()
+{
+  m_file.Close();
+  m_lock.reset();
+}
+
+bool PipelineUidCacheFile::Claim(const std::string& path)
+{
+  Close();
+  return !m_lock.emplace(path).IsTaken();
+}
+
 std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::OpenAndRead(const std::string& path)
 {
-  auto uids = m_file.Open(path, "rb+") ? Read() : std::nullopt;
+  auto uids = Claim(path) && m_file.Open(path, "rb+") ? Read() : std::nullopt;
   if (!uids)
     Close();
   return uids;
@@ -45,6 +57,8 @@ std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::Read()
 
 void PipelineUidCacheFile::Create(const std::string& path)
 {
+  if (!Claim(path))
+    return;
   m_file.Open(path, "wb");
   m_file.WriteBytes(HEADER.data(), HEADER.size());
 }

@@ -4,11 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "Common/Files/FileLock.h"
 #include "Common/Files/StdioFile.h"
 #include "VideoCommon/Pipelines/PipelineUid.h"
 
 /// The keys of all pipelines that one game has drawn with, whatever the backend, so that its next
-/// run can compile them before they are needed.
+/// run can compile them before they are needed. As with the shaders' files, only the first who
+/// opens it has it.
 class PipelineUidCacheFile
 {
 public:
@@ -19,10 +21,12 @@ public:
   void Create(const std::string& path);
   /// Does nothing without an open file.
   void AppendPipelineUid(const PipelineUid& uid);
-  void Close() { m_file.Close(); }
+  void Close();
 
 private:
+  bool Claim(const std::string& path);
   std::optional<std::vector<PipelineUid>> Read();
 
+  std::optional<FileUtil::FileLock> m_lock;  // goes after the file
   FileUtil::StdioFile m_file;
 };

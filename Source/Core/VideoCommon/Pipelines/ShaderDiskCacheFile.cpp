@@ -24,6 +24,13 @@ struct Header
 };
 static_assert(sizeof(Header) == 48);
 
+Header MakeHeader(u16 key_size)
+{
+  Header header{.key_size = key_size};
+  Common::GetBuildRevision().copy(header.revision.data(), header.revision.size());
+  return header;
+}
+
 std::string_view GetAPIWord(APIType api_type)
 {
   constexpr std::string_view words[] = {"OpenGL", "D3D", "Vulkan", "Metal"};
@@ -31,17 +38,35 @@ std::string_view GetAPIWord(APIType api_type)
 }
 }  // namespace
 
+bool ShaderDiskCacheFile::Claim(const std::string& path)
+{
+  Close();
+  m_record_count = 0;
+  return !m_lock.emplace(path).IsTaken();
+}
+
+void ShaderDiskCacheFile::WriteHeader(const std::string& path)
+{
+  const Header header = MakeHeader(m_key_size);
+  m_file.Open(path, "wb");
+  m_file.WriteBytes(&header, sizeof(header));
+}
+
+void ShaderDiskCacheFile::Create(const std::string& path)
+{
+  if (Claim(path))
+    WriteHeader(path);
+}
+
 u32 ShaderDiskCacheFile::OpenAndRead(const std::string& path, const Reader& reader)
 {
-  m_record_count = 0;
-  Header expected{.key_size = m_key_size};
-  Common::GetBuildRevision().copy(expected.revision.data(), expected.revision.size());
-
+  if (!Claim(path))
+    return 0;
   Header found;
-  if (!m_file.Open(path, "r+b") || !m_file.ReadBytes(&found, sizeof(found)) || found != expected)
+  if (!m_file.Open(path, "r+b") || !m_file.ReadBytes(&found, sizeof(found)) ||
+      found != MakeHeader(m_key_size))
   {
-    m_file.Open(path, "wb");
-    m_file.WriteBytes(&expected, sizeof(expected));
+    WriteHeader(path);
     return 0;
   }
 
@@ -87,6 +112,7 @@ void ShaderDiskCacheFile::Append(const void* key, std::span<const u8> value)
 void ShaderDiskCacheFile::Close()
 {
   m_file.Close();
+  m_lock.reset();
 }
 
 std::string MakeShaderCacheFilePath(APIType api_type, std::string_view type, bool with_game_id,

@@ -1,16 +1,21 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 
+#include "Common/Files/FileLock.h"
 #include "Common/Files/StdioFile.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/APIType.h"
 
 /// A file of keys of one size, each with some bytes, that only grows. It holds for one revision of
 /// the program; another one starts it anew. Failures are silent: what is lost is compiled again.
+///
+/// It belongs to the first who opens it. For all others it is empty and stays so, since the records
+/// of two programs would run into each other.
 class ShaderDiskCacheFile
 {
 public:
@@ -21,13 +26,18 @@ public:
 
   /// Reads up to the first damaged record, which the next `Append` overwrites. Returns how many.
   u32 OpenAndRead(const std::string& path, const Reader& reader);
+  /// Starts it anew.
+  void Create(const std::string& path);
   void Append(const void* key, std::span<const u8> value);
   void Close();
 
 private:
+  bool Claim(const std::string& path);
+  void WriteHeader(const std::string& path);
   bool ReadRecord(u64 file_size, const Reader& reader);
 
   const u16 m_key_size;
+  std::optional<FileUtil::FileLock> m_lock;  // goes after the file, which writes when it is closed
   FileUtil::StdioFile m_file;
   u32 m_record_count = 0;
 };

@@ -4,6 +4,7 @@
 #include "Common/Files/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
 #include "VideoCommon/Overlay/Statistics.h"
+#include "VideoCommon/Pipelines/PipelineUidCacheFile.h"
 #include "VideoCommon/Pipelines/PipelineUidRecord.h"
 #include "VideoCommon/Pipelines/ShaderDiskCacheFile.h"
 #include "VideoCommon/VideoEvents.h"
@@ -101,6 +102,7 @@ TEST_F(ShaderCacheTest, PrecompilesWhatTheGameHasUsedAndSkipsDamagedRecords)
   g_video_settings.wait_for_shaders_before_starting = true;
   ASSERT_TRUE(video.Start(backend));
   DrawScene();
+  PipelineUidCacheFile().Create(UidCachePath());  // as a second program would
   video.Stop();
   std::string sound;
   ASSERT_TRUE(FileUtil::LoadFileContents(UidCachePath(), &sound));

@@ -51,3 +51,26 @@ TEST(ShaderDiskCacheFile, LosesOnlyWhatIsDamaged)
     EXPECT_EQ(ReadAndAppend(path, 2, "k3", ""), "") << at;
   }
 }
+
+TEST(ShaderDiskCacheFile, BelongsToTheFirstWhoOpensIt)
+{
+  constexpr int RECORDS = 9;
+  const TemporaryFolder folder;
+  const std::string path = folder / "test.cache";
+  const std::vector<u8> value(3000, 'v');
+  std::string keys;
+  const auto read = [&](std::span<const u8> key, std::span<const u8>) { keys += char(key[0]); };
+  {
+    ShaderDiskCacheFile first(1), second(1);
+    first.OpenAndRead(path, read);
+    second.OpenAndRead(path, read);
+    for (int i = 0; i < RECORDS; ++i)
+    {
+      first.Append("1", value);
+      second.Append("2", value);
+    }
+    second.Create(path);
+  }
+  ShaderDiskCacheFile(1).OpenAndRead(path, read);
+  EXPECT_EQ(keys, std::string(RECORDS, '1'));
+}
