@@ -35,13 +35,28 @@ void FrameDumper::RequestScreenshot(std::string path)
 {
   const std::lock_guard lock(m_screenshot_lock);
   m_screenshot_done.WaitFor({});  // of an earlier one, for which nobody has waited
+  if (!m_screenshot_path)
+    ++m_unfinished_screenshots;
   m_screenshot_path = std::move(path);
-  m_screenshot_wanted = true;
+}
+
+std::optional<std::string> FrameDumper::TakeScreenshotRequest()
+{
+  const std::lock_guard lock(m_screenshot_lock);
+  return std::exchange(m_screenshot_path, {});
+}
+
+void FrameDumper::FinishScreenshot(const FrameDumpImage& frame)
+{
+  const std::lock_guard lock(m_screenshot_lock);
+  if (frame.screenshot_path && --m_unfinished_screenshots == 0)
+    m_screenshot_done.Set();
 }
 
 bool FrameDumper::WantsFrames() const
 {
-  return m_screenshot_wanted || MainSettings::DumpFrames.Get();
+  const std::lock_guard lock(m_screenshot_lock);
+  return m_screenshot_path || MainSettings::DumpFrames.Get();
 }
 
 void FrameDumper::Capture(const AbstractTexture* source, const Common::Rectangle<int>& source_rect,
@@ -63,7 +78,9 @@ void FrameDumper::Capture(const AbstractTexture* source, const Common::Rectangle
   }
   g_gfx->ScaleTexture(m_render_framebuffer.get(), m_render_texture->GetRect(), source, rect);
   m_fill_readback->CopyFromTexture(m_render_texture.get());
-  m_capture_state = state;
+  m_captured = {.state = state,
+                .in_sequence = MainSettings::DumpFrames.Get(),
+                .screenshot_path = TakeScreenshotRequest()};
   m_capture_pending = true;
 }
 
@@ -93,23 +110,23 @@ void FrameDumper::FlushPendingFrame()
   WaitForWorker();
   std::swap(m_fill_readback, m_saving_readback);
   m_saving_readback->Flush();
-  if (m_saving_readback->Map())
-  {
-    const TextureConfig& config = m_saving_readback->GetConfig();
-    m_frame = {m_saving_readback->GetMappedPointer(), int(config.width), int(config.height),
-               int(m_saving_readback->GetMappedStride()), m_capture_state};
-    if (!m_worker_running.exchange(true))
-      m_worker = std::thread(&FrameDumper::WorkerLoop, this);
-    m_frame_ready.Set();
-    m_worker_busy = true;
-  }
-  else
+  m_frame = std::move(m_captured);
+  if (!m_saving_readback->Map())
   {
     LogError(LogType::Video, "Failed to map texture for dumping.");
+    FinishScreenshot(m_frame);
+    return;
   }
 
-  if (!WantsFrames())
-    StopDumping();
+  const TextureConfig& config = m_saving_readback->GetConfig();
+  m_frame.texels = m_saving_readback->GetMappedPointer();
+  m_frame.width = int(config.width);
+  m_frame.height = int(config.height);
+  m_frame.stride = int(m_saving_readback->GetMappedStride());
+  if (!m_worker_running.exchange(true))
+    m_worker = std::thread(&FrameDumper::WorkerLoop, this);
+  m_frame_ready.Set();
+  m_worker_busy = true;
 }
 
 void FrameDumper::WaitForWorker()
@@ -147,38 +164,29 @@ void FrameDumper::WorkerLoop()
                "option. Frames will be saved as PNG images instead.");
   }
 
-  bool sequence_started = false;
+  std::optional<bool> may_write_sequence;
   for (m_frame_ready.Wait(); m_worker_running; m_frame_ready.Wait())
   {
-    SaveWantedScreenshot(m_frame);
-    if (MainSettings::DumpFrames.Get())
+    if (const auto& path = m_frame.screenshot_path; path && WriteFramePNG(m_frame, *path))
+      OnScreenMessages::AddMessage("Screenshot saved to " + *path, 2000, OnScreenMessages::YELLOW);
+    FinishScreenshot(m_frame);
+
+    if (m_frame.in_sequence && !may_write_sequence)
     {
-      sequence_started = sequence_started || BeginImageSequence();
-      if (sequence_started)
-      {
-        WriteFramePNG(m_frame, GetImageFileName());
-        ++m_image_index;
-      }
-      else
-      {
+      may_write_sequence = BeginImageSequence();
+      if (!*may_write_sequence)
         Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::DumpFrames, false);
-      }
     }
+    if (m_frame.in_sequence && *may_write_sequence)
+    {
+      WriteFramePNG(m_frame, GetImageFileName());
+      ++m_image_index;
+    }
+    // A refusal holds for the frames that were captured before it, not for the next sequence.
+    if (!m_frame.in_sequence && may_write_sequence == false)
+      may_write_sequence.reset();
     m_frame_done.Set();
   }
-}
-
-void FrameDumper::SaveWantedScreenshot(const FrameDumpImage& frame)
-{
-  // Flag and path are taken together, or a request that came between them would lose its path.
-  const std::lock_guard lock(m_screenshot_lock);
-  if (!m_screenshot_wanted.exchange(false))
-    return;
-
-  const std::string path = std::exchange(m_screenshot_path, {});
-  if (WriteFramePNG(frame, path))
-    OnScreenMessages::AddMessage("Screenshot saved to " + path, 2000, OnScreenMessages::YELLOW);
-  m_screenshot_done.Set();
 }
 
 bool FrameDumper::BeginImageSequence()

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -34,6 +35,11 @@ struct FrameDumpImage
   int height = 0;
   int stride = 0;  // bytes
   FrameDumpState state;
+
+  // What it is wanted for. That is settled when the frame is captured: a worker that looked later
+  // would find what was asked of another one.
+  bool in_sequence = false;
+  std::optional<std::string> screenshot_path{};
 };
 
 /// Writes frames as numbered PNG files while `DumpFrames` is on, and single ones as screenshots.
@@ -49,7 +55,8 @@ public:
 
   /// Of the next frame. It takes the place of a request that is still open.
   void RequestScreenshot(std::string path);
-  /// Until the attempt to write it is over; false when the time was up first. For one thread.
+  /// Until the attempt to write the last one that was asked for is over; false when the time was up
+  /// first. For one thread.
   bool WaitForScreenshot(std::chrono::milliseconds time) { return m_screenshot_done.WaitFor(time); }
 
   bool WantsFrames() const;
@@ -61,23 +68,26 @@ public:
 
 private:
   bool PrepareCaptureTextures(u32 width, u32 height);
+  std::optional<std::string> TakeScreenshotRequest();
   void FlushPendingFrame();
   void WaitForWorker();
 
   // On the worker.
   void WorkerLoop();
-  void SaveWantedScreenshot(const FrameDumpImage& frame);
   bool BeginImageSequence();
   std::string GetImageFileName() const;
   static bool WriteFramePNG(const FrameDumpImage& frame, const std::string& file_name);
+
+  /// Any thread. Does nothing for a frame of which no screenshot was asked for.
+  void FinishScreenshot(const FrameDumpImage& frame);
 
   std::thread m_worker;
   std::atomic<bool> m_worker_running = false;
   Common::AutoResetEvent m_frame_ready;
   Common::AutoResetEvent m_frame_done;
 
-  FrameDumpState m_capture_state;
-  FrameDumpImage m_frame;  // the worker's from `m_frame_ready` to `m_frame_done`
+  FrameDumpImage m_captured;  // without its texels, which are still on their way
+  FrameDumpImage m_frame;     // the worker's from `m_frame_ready` to `m_frame_done`
   std::unique_ptr<AbstractTexture> m_render_texture;
   std::unique_ptr<AbstractFramebuffer> m_render_framebuffer;
   std::unique_ptr<AbstractStagingTexture> m_fill_readback;
@@ -86,10 +96,10 @@ private:
   bool m_worker_busy = false;      // `m_saving_readback` is mapped for the worker
   int m_image_index = 0;           // the worker's
 
-  std::atomic<bool> m_screenshot_wanted = false;
   Common::AutoResetEvent m_screenshot_done;
-  std::mutex m_screenshot_lock;  // guards the path, and each change of the flag
-  std::string m_screenshot_path;
+  mutable std::mutex m_screenshot_lock;  // guards the next two, and is held to set the event
+  std::optional<std::string> m_screenshot_path;  // of the next frame
+  int m_unfinished_screenshots = 0;
 
   std::unique_ptr<Common::HookBase> m_frame_end_hook;
 };

@@ -22,6 +22,11 @@ std::string ImageFile(const TestVideo& video, int number)
   return video.user_directory / fmt::format("Dump/Frames/framedump_{}.png", number);
 }
 
+Colour ColourOf(int frame)
+{
+  return {u8(frame * 20), u8(250 - frame * 20), 99};
+}
+
 class FrameDump : public testing::TestWithParam<Renderer>
 {
 protected:
@@ -35,14 +40,13 @@ TEST_P(FrameDump, HoldsEachFrameWhole)
 {
   constexpr int FRAMES = 12;
   const auto height_of = [](int frame) { return 30 + frame / 2 * 3 + (frame % 5 == 0) * 90; };
-  const auto colour_of = [](int frame) { return Colour{u8(frame * 20), u8(250 - frame * 20), 99}; };
 
   video.Set(MainSettings::DumpFrames, true);
   ASSERT_TRUE(video.Start(GetParam()));
   Scene scene;
   for (int frame = 1; frame <= FRAMES; ++frame)
   {
-    scene.Quad({0, 0, 80, 160}, colour_of(frame));
+    scene.Quad({0, 0, 80, 160}, ColourOf(frame));
     CopyToXFB(64, height_of(frame));
     OutputXFB(64, height_of(frame));
   }
@@ -55,8 +59,42 @@ TEST_P(FrameDump, HoldsEachFrameWhole)
     const Picture picture = Convert(ImageFile(video, frame));
     EXPECT_EQ(picture.height, height_of(frame));
     EXPECT_EQ(picture.width, height_of(frame) * 4 / 3);
-    EXPECT_THAT(picture.pixels, testing::Each(IsWithin(3, colour_of(frame)))) << frame;
+    EXPECT_THAT(picture.pixels, testing::Each(IsWithin(3, ColourOf(frame)))) << frame;
   }
+}
+
+TEST_P(FrameDump, EachImageIsOfTheFrameThatItWasAskedOf)
+{
+  constexpr int FRAMES = 12;
+  const auto screenshot_of = [&](int frame)
+  { return video.user_directory / fmt::format("shot{}.png", frame); };
+
+  ASSERT_TRUE(video.Start(GetParam()));
+  Scene scene;
+  for (int frame = 1; frame <= FRAMES; ++frame)
+  {
+    scene.Quad({0, 0, 80, 160}, ColourOf(frame));
+    CopyToXFB(64, 48);
+    video.Set(MainSettings::DumpFrames, frame % 2 == 1);
+    RequestScreenshot(screenshot_of(frame));
+    OutputXFB(64, 48);
+  }
+  EXPECT_TRUE(g_frame_dumper->WaitForScreenshot(120s));
+  EXPECT_TRUE(exists(screenshot_of(FRAMES)));
+  video.Stop();
+
+  for (int frame = 1; frame <= FRAMES; ++frame)
+  {
+    std::vector<std::string> files = {screenshot_of(frame)};
+    if (frame % 2 == 1)
+      files.push_back(ImageFile(video, frame / 2 + 1));
+    for (const std::string& file : files)
+    {
+      ASSERT_TRUE(exists(file)) << file;
+      EXPECT_THAT(Convert(file).pixels, testing::Each(IsWithin(3, ColourOf(frame)))) << file;
+    }
+  }
+  EXPECT_FALSE(exists(ImageFile(video, FRAMES / 2 + 1)));
 }
 
 TEST_P(FrameDump, AScreenshotShowsTheCroppedPictureInItsShape)
