@@ -1,5 +1,6 @@
 // What imgui asks of a renderer: a pipeline, textures, and the drawing of its lists.
 
+#include <algorithm>
 #include <cstddef>
 
 #include <imgui.h>
@@ -44,6 +45,37 @@ void SetScissor(const Rect& rect)
 {
   g_gfx->SetScissorRect(g_gfx->ConvertFramebufferRectangle(rect, g_gfx->GetCurrentFramebuffer()));
 }
+
+/// As much of a draw list as the buffers take; nearly always that is all of it.
+struct UploadedPart
+{
+  UploadedPart() = default;
+  UploadedPart(const ImDrawList& list, u32 first_vertex, u32 first_index)
+      : vertices_begin(first_vertex),
+        vertices_end(std::min(u32(list.VtxBuffer.Size), first_vertex + MAX_VERTICES)),
+        indices_begin(first_index),
+        indices_end(std::min(u32(list.IdxBuffer.Size), first_index + MAX_INDICES))
+  {
+    g_vertex_manager->UploadUtilityVertices(
+        &list.VtxBuffer[int(vertices_begin)], sizeof(ImDrawVert), vertices_end - vertices_begin,
+        &list.IdxBuffer[int(indices_begin)], indices_end - indices_begin, base_vertex, base_index);
+  }
+
+  /// An index has 16 bits, so a list with more vertices counts them from `first_vertex` on.
+  bool Holds(const ImDrawList& list, u32 first_vertex, u32 index) const
+  {
+    return first_vertex >= vertices_begin &&
+           std::min(u32(list.VtxBuffer.Size), first_vertex + 0x10000) <= vertices_end &&
+           index >= indices_begin && index < indices_end;
+  }
+
+  static constexpr u32 MAX_VERTICES = VertexManagerBase::MAXVBUFFERSIZE / sizeof(ImDrawVert);
+  static constexpr u32 MAX_INDICES = VertexManagerBase::MAXIBUFFERSIZE / 3 * 3;  // whole triangles
+
+  u32 vertices_begin = 0, vertices_end = 0;
+  u32 indices_begin = 0, indices_end = 0;
+  u32 base_vertex = 0, base_index = 0;
+};
 
 bool UploadRectangle(ImTextureData& source, const ImTextureRect& rect, AbstractTexture* texture)
 {
@@ -181,10 +213,7 @@ void OnScreenUI::RenderDrawData()
 
 void OnScreenUI::RenderDrawList(const ImDrawList& list)
 {
-  u32 base_vertex, base_index;
-  g_vertex_manager->UploadUtilityVertices(list.VtxBuffer.Data, sizeof(ImDrawVert),
-                                          list.VtxBuffer.Size, list.IdxBuffer.Data,
-                                          list.IdxBuffer.Size, base_vertex, base_index);
+  UploadedPart part;
   for (const ImDrawCmd& command : list.CmdBuffer)
   {
     if (command.UserCallback)
@@ -195,8 +224,14 @@ void OnScreenUI::RenderDrawList(const ImDrawList& list)
     const ImVec4& clip = command.ClipRect;
     SetScissor({int(clip.x), int(clip.y), int(clip.z), int(clip.w)});
     g_gfx->SetTexture(0, ToTexture(command.GetTexID()));
-    // Where a list has more vertices than 16 bits can count, its indices start again from 0.
-    g_gfx->DrawIndexed(base_index + command.IdxOffset, command.ElemCount,
-                       base_vertex + command.VtxOffset);
+    for (u32 index = command.IdxOffset, end = index + command.ElemCount; index < end;)
+    {
+      if (!part.Holds(list, command.VtxOffset, index))
+        part = UploadedPart(list, command.VtxOffset, index);
+      const u32 count = std::min(end, part.indices_end) - index;
+      g_gfx->DrawIndexed(part.base_index + (index - part.indices_begin), count,
+                         part.base_vertex + (command.VtxOffset - part.vertices_begin));
+      index += count;
+    }
   }
 }

@@ -218,9 +218,9 @@ TEST_P(OverlayPicture, TheAtlasOnTheGPUFollowsNewGlyphs)
   EXPECT_NE(atlases[2], atlases[0]);
 }
 
-TEST_P(OverlayPicture, AListMayHaveMoreVerticesThanAnIndexCounts)
+TEST_P(OverlayPicture, AListMayBeLongerThanAnIndexCountsAndABufferHolds)
 {
-  constexpr int WIDTH = 180, HEIGHT = 100;  // four vertices for each pixel
+  constexpr int WIDTH = 250, HEIGHT = 200;  // for each pixel four vertices and six indices
   const Picture picture = Show(
       []
       {
