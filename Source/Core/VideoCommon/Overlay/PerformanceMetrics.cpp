@@ -29,7 +29,7 @@ void PerformanceMetrics::CountFrame(Seconds emulated_time, TimePoint due_time, T
 {
   m_vblank_tracker.Count(shown_time);
   const bool continues = m_frame_tracker.Count(shown_time);
-  m_time_offset = nanoseconds(shown_time - due_time).count();
+  m_time_offset = due_time == TimePoint() ? 0 : nanoseconds(shown_time - due_time).count();
 
   // No speed can be told across a pause, or when the machine's clock was set back.
   if (!continues || (!m_speed_samples.empty() && emulated_time < m_speed_samples.back().emulated))

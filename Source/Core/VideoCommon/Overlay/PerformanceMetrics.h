@@ -28,6 +28,7 @@ public:
   /// Time that the CPU thread has slept to keep the machine's pace.
   void AddThrottleSleep(u64 nanoseconds) { m_time_sleeping += nanoseconds; }
   /// A frame, and with it a vertical blank, has been put out at that time of the machine's clock.
+  /// Without a due time, which is then 0, it can't be late.
   void CountFrame(Seconds emulated_time, TimePoint due_time, TimePoint shown_time);
   /// Takes in what was counted. `DrawOverlay` begins with it.
   void Refresh();

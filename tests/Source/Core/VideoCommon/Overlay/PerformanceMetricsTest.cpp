@@ -144,6 +144,11 @@ TEST_F(Metrics, TheOverlayStandsInAColumnOrBelowTheGraph)
   Settle();
   EXPECT_EQ(rect("SpeedStats").Max.x, 1192);
   EXPECT_EQ(rect("PerformanceGraphs").GetWidth(), 300);
+
+  OutputFrame(0x1000, 16, 32, 16);
+  settings.show_frame_times = true;  // a frame's end has taken the stored settings over
+  Settle();
+  EXPECT_THAT(ReadText(), HasSubstr("ofs:  0.0ms")) << "a frame without a due time";
 }
 
 TEST_F(Metrics, FramesAreMeasuredWithoutAWindowToo)
