@@ -40,6 +40,8 @@ public:
   virtual bool ClearCurrent() { return false; }
   /// Reads the size of the surface anew.
   virtual void Update() {}
+  /// Whether there still is a window to draw on. The first time that it is gone, an alert says so.
+  virtual bool HasWindow() { return !IsHeadless(); }
   /// Moves over to another window.
   virtual void UpdateSurface(void* /*window_handle*/) {}
   virtual void Swap() {}

@@ -394,6 +394,8 @@ bool OGLGfx::BindBackbuffer(const ClearColor& color)
   if (!m_window_framebuffer)
     return false;
   FollowWindow();
+  if (!m_gl_context.HasWindow())
+    return false;
   SetAndClearFramebuffer(m_window_framebuffer.get(), color, 0.0f);
   return true;
 }

@@ -82,6 +82,8 @@ bool SWOGLWindow::Initialize(const WindowSystemInfo& window_system)
 void SWOGLWindow::ShowImage(const SW::SWTexture& image)
 {
   m_context->Update();
+  if (!m_context->HasWindow())
+    return;
   glViewport(0, 0, m_context->GetBackbufferWidth(), m_context->GetBackbufferHeight());
 
   // Unit 0, which the shader reads, holds the same texture.

@@ -71,10 +71,11 @@ auto Attempt(Display* display, Call call)
   return Succeeds(display, [&] { result = call(); }) ? result : decltype(result){};
 }
 
+/// Of a window with a guard. Nothing when it is gone.
 std::optional<XWindowAttributes> QueryWindow(Display* display, Window window)
 {
   XWindowAttributes attributes;
-  if (!Attempt(display, [&] { return XGetWindowAttributes(display, window, &attributes); }))
+  if (!XGetWindowAttributes(display, window, &attributes))
     return std::nullopt;
   return attributes;
 }
@@ -160,6 +161,7 @@ bool GLXInterfaceContext::Initialize(const WindowSystemInfo& window, bool stereo
   m_window_handle = ToWindow(window.render_surface);
   if (!m_display || !m_window_handle)
     return false;
+  m_window_guard.emplace(m_display, m_window_handle);
   const auto attributes = QueryWindow(m_display, m_window_handle);
   if (!attributes)
     return false;
@@ -316,6 +318,16 @@ void GLXInterfaceContext::Update()
   }
 }
 
+bool GLXInterfaceContext::HasWindow()
+{
+  if (!m_window_lost && !QueryWindow(m_display, m_window_handle))
+  {
+    m_window_lost = true;
+    Fail("The window is gone, so OpenGL can't show the picture any more.");
+  }
+  return !m_window_lost;
+}
+
 void GLXInterfaceContext::UpdateSurface(void* window_handle)
 {
   const Window window = ToWindow(window_handle);
@@ -333,6 +345,8 @@ void GLXInterfaceContext::UpdateSurface(void* window_handle)
     MakeCurrent();
     // The old window may be gone already, and its drawable with it.
     Succeeds(m_display, [&] { glXDestroyWindow(m_display, old_drawable); });
+    m_window_guard.emplace(m_display, window);
+    m_window_lost = false;
     if (m_swap_interval)
       SwapInterval(*m_swap_interval);
   }
@@ -342,7 +356,8 @@ void GLXInterfaceContext::UpdateSurface(void* window_handle)
 void GLXInterfaceContext::Swap()
 {
   // A frame for a window that was just closed is lost, and no more.
-  Succeeds(m_display, [&] { glXSwapBuffers(m_display, m_drawable); });
+  if (!m_window_lost)
+    Succeeds(m_display, [&] { glXSwapBuffers(m_display, m_drawable); });
 }
 
 void GLXInterfaceContext::SwapInterval(int interval)

@@ -3,6 +3,7 @@
 #include <optional>
 #include <span>
 
+#include "Common/GL/GLInterface/LostWindowGuard.h"
 #include "Common/GL/GLInterfaceContext.h"
 
 // Xlib's headers stay in the source file: their macros (None, Always, Status) break enumerations.
@@ -22,6 +23,7 @@ public:
   bool MakeCurrent() override;
   bool ClearCurrent() override;
   void Update() override;
+  bool HasWindow() override;
   void UpdateSurface(void* window_handle) override;
   void Swap() override;
   void SwapInterval(int interval) override;
@@ -49,6 +51,8 @@ private:
   int m_screen = 0;
   /// 0 for a shared context.
   XID m_window_handle = 0;
+  std::optional<LostWindowGuard> m_window_guard;
+  bool m_window_lost = false;
   /// What GLX made of the window, or the pbuffer.
   XID m_drawable = 0;
   Config m_config = nullptr;

@@ -120,6 +120,12 @@ TEST(OpenGLStart, NeedsAWindowAndOutlivesIt)
   ASSERT_TRUE(g_gfx->BindBackbuffer());
   video.window.reset();
   g_gfx->PresentBackbuffer();
+  for (int frame = 0; frame < 2; ++frame)
+  {
+    EXPECT_FALSE(g_gfx->BindBackbuffer());
+    g_gfx->PresentBackbuffer();
+  }
+  EXPECT_EQ(video.TakeAlerts(), "The window is gone, so OpenGL can't show the picture any more.\n");
   video.Stop();
   EXPECT_TRUE(video.Start(OPENGL));
 }
