@@ -84,26 +84,29 @@ bool PostProcessor::BuildPixelShaders()
     m_prepass.uniforms.resize(GetUniformBlockSize(0));
   }
 
-  PostProcessingShaderConfig& config = m_shader_config;
-  const auto compile = [&](ShaderIncludeHandler* includes, std::string_view name)
-  {
-    m_user_pass.pixel_shader = g_gfx->CreateShaderFromSource(
-        ShaderStage::Pixel, MakePixelHeader(config.m_options) + config.m_shader_text, includes,
-        name);
-    m_user_pass.uniforms.resize(GetUniformBlockSize(config.m_options.size()));
-    return m_user_pass.pixel_shader != nullptr;
-  };
+  m_shader_config.Load(g_active_video_settings.post_processing_shader);
+  return CompileUserPixelShader(
+             m_shader_config.m_includes.get(),
+             fmt::format("User post-processing pixel shader: {}", m_shader_config.m_shader_name)) ||
+         ReplaceUserShader();
+}
 
-  config.Load(g_active_video_settings.post_processing_shader);
-  if (compile(config.m_includes.get(),
-              fmt::format("User post-processing pixel shader: {}", config.m_shader_name)))
-  {
-    return true;
-  }
+bool PostProcessor::CompileUserPixelShader(ShaderIncludeHandler* includes, std::string_view name)
+{
+  const PostProcessingShaderConfig& config = m_shader_config;
+  m_user_pass.pixel_shader = g_gfx->CreateShaderFromSource(
+      ShaderStage::Pixel, MakePixelHeader(config.m_options) + config.m_shader_text, includes, name);
+  m_user_pass.uniforms.resize(GetUniformBlockSize(config.m_options.size()));
+  return m_user_pass.pixel_shader != nullptr;
+}
+
+/// By the default one, after an alert.
+bool PostProcessor::ReplaceUserShader()
+{
   Common::ShowWarning(LogType::Video, "Failed to compile user post-processing shader {}",
-                      config.m_shader_name);
-  config.UseDefaultShader();
-  return compile(nullptr, "Default user post-processing pixel shader");
+                      m_shader_config.m_shader_name);
+  m_shader_config.UseDefaultShader();
+  return CompileUserPixelShader(nullptr, "Default user post-processing pixel shader");
 }
 
 bool PostProcessor::BuildVertexShaders()
@@ -148,7 +151,12 @@ bool PostProcessor::BuildPipelines()
   build(m_prepass, HasUserShader() ? HDR_FORMAT : m_target_format,
         window_has_layers || user_shader_joins_eyes);
   build(m_user_pass, m_target_format, window_has_layers);
-  return m_user_pass.pipeline != nullptr;
+  if (m_user_pass.pipeline || !HasUserShader())
+    return m_user_pass.pipeline != nullptr;
+
+  // OpenGL finds some faults, such as a missing `main`, only when it links the program.
+  m_prepass.pipeline.reset();
+  return ReplaceUserShader() && BuildVertexShaders() && BuildPipelines();
 }
 
 bool PostProcessor::IsDefaultPassWanted() const

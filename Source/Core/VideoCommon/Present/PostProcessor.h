@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "Common/Math/Rectangle.h"
@@ -14,6 +15,7 @@ class AbstractFramebuffer;
 class AbstractPipeline;
 class AbstractShader;
 class AbstractTexture;
+class ShaderIncludeHandler;
 
 /// Draws a texture into the bound framebuffer through up to two passes: the default one, which
 /// resamples and corrects colours, and the user's shader. Video thread.
@@ -53,6 +55,8 @@ private:
 
   bool BuildAll();
   bool BuildPixelShaders();
+  bool CompileUserPixelShader(ShaderIncludeHandler* includes, std::string_view name);
+  bool ReplaceUserShader();
   bool BuildVertexShaders();
   bool BuildPipelines();
 

@@ -135,8 +135,13 @@ void main() { SetOutput(SampleLayer(int(GetCoordinates().y * GetWindowResolution
 
 TEST_P(InTheWindow, AUserShaderGetsItsSavedOptions)
 {
-  video.user_directory.Write("Shaders/tint.h", "float3 Tint() { return GetOption(TINT); }\n");
-  video.user_directory.Write("Shaders/options.glsl", R"(/*
+  // Some editors begin a file with a byte-order mark.
+  video.user_directory.Write("Shaders/tint.h",
+                             "\xEF\xBB\xBF"
+                             "float3 Tint() { return GetOption(TINT); }\n");
+  video.user_directory.Write("Shaders/options.glsl",
+                             "\xEF\xBB\xBF"
+                             R"(/*
 [configuration]
 [OptionRangeFloat]
 OptionName = TINT
@@ -180,6 +185,58 @@ void main()
   EXPECT_THAT(video.TakeAlerts(),
               testing::EndsWith("Failed to compile user post-processing shader broken\n"));
   video.TakeComplaints();
+}
+
+TEST_P(InTheWindow, AShaderThatCantBeLinkedLeavesTheBarePicture)
+{
+  video.user_directory.Write("Shaders/empty.glsl", "");
+  video.user_directory.Write("Shaders/without_main.glsl", "float4 Main() { return Sample(); }");
+  g_video_settings.post_processing_shader = "empty";
+  ASSERT_TRUE(video.StartInWindow(GetParam(), 160, 120));
+  Scene scene;
+  for (const char* const shader : {"empty", "without_main"})
+  {
+    g_video_settings.post_processing_shader = shader;
+    EXPECT_TRUE(ShowsCard(scene, {0, 0, 160, 120}));
+    EXPECT_THAT(video.TakeAlerts(),
+                testing::EndsWith(
+                    fmt::format("Failed to compile user post-processing shader {}\n", shader)));
+  }
+  video.TakeComplaints();
+}
+
+TEST(AnyWindow, CanBeDestroyedAtAnyTime)
+{
+  for (const Renderer& renderer : {SOFTWARE, VULKAN, OPENGL})
+  {
+    SCOPED_TRACE(renderer);
+    TestVideo video;
+    Card card;
+    ASSERT_TRUE(video.StartInWindow(renderer, 320, 240));
+    Scene scene;
+    card.Output(scene);
+    video.window.reset();
+    for (int frame = 0; frame < 3; ++frame)
+    {
+      card.Output(scene);
+      g_presenter->NotifySurfaceResized();
+    }
+    EXPECT_EQ(std::ranges::count(video.TakeAlerts(), '\n'), 1);
+
+    if (renderer.backend_name != SOFTWARE.backend_name)
+    {
+      video.window = renderer.open_window(160, 120);
+      g_presenter->NotifySurfaceReplaced(video.window->GetInfo().render_surface);
+      EXPECT_TRUE(ComesToShow(
+          *video.window, [&] { card.Output(scene); },
+          [&](const Picture& picture) {
+            return card.IsShown(picture, {0, 0, 160, 120});
+          }));
+      video.window.reset();
+    }
+    video.Stop();
+    EXPECT_EQ(video.TakeAlerts(), "");
+  }
 }
 
 TEST(SoftwareWindow, ShowsTheBareXFBOverTheWholeWindow)
