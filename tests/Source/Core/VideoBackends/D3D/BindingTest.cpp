@@ -123,8 +123,9 @@ TEST_F(Direct3D11, ReadsNoTextureThatItDrawsInto)
     g_gfx->SetTexture(5, source->depth_texture.get());
     target->Fill({0, 0, 4, 4});
   }
+  // Still bound from the last draw.
   first.Bind();
-  first.Use({});
+  first.Use({.pixel_text = TEXTURED});
   first.Fill({0, 0, 4, 4});
 }
 

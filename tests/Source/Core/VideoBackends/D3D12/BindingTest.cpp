@@ -67,6 +67,34 @@ TEST_F(Direct3D12, BringsWhatStaysBoundBackIntoItsState)
   EXPECT_EQ(video.TakeComplaints(), "");
 }
 
+TEST_F(Direct3D12, DrawsAgainAfterADepthPeek)
+{
+  ASSERT_TRUE(Start());
+  Scene scene;
+  for (int i = 0; i < 2; i++)
+  {
+    scene.Quad({0, 0, 8, 8}).Flush();
+    scene.DepthAt({1, 1});
+  }
+  EXPECT_EQ(video.TakeComplaints(), "");
+}
+
+TEST_F(Direct3D12, ClearsARectangle)
+{
+  constexpr Colour BEHIND{40, 200, 90, 160}, PAINT{220, 70, 130, 60};
+  ASSERT_TRUE(Start());
+  Canvas canvas(4, 3, BEHIND);
+  g_gfx->ClearRegion({1, 1, 3, 2}, true, true, true, PAINT.ToARGB(), 0x400000);
+  const Picture picture = canvas.Read();
+  const std::vector<u8> depths = ReadBytes(*canvas.depth_texture);
+  for (int i = 0; i < 12; i++)
+  {
+    const bool inside = i == 5 || i == 6;
+    EXPECT_EQ(picture.pixels[i], inside ? PAINT : BEHIND) << i;
+    EXPECT_NEAR(ReadAs<float>(depths, 4 * i), inside ? 0.75f : 0, 1e-6f) << i;
+  }
+}
+
 TEST_F(Direct3D12, KeepsTheVerticesBoundForAPipelineThatFetchesThem)
 {
   ASSERT_TRUE(Start());

@@ -1,6 +1,7 @@
 #include "Core/HW/TimerUnit.h"
 #include "RecordedDraws.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
+#include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/Gfx/BoundingBox.h"
 #include "VideoCommon/Present/PresentInfo.h"
 #include "VideoCommon/VideoEvents.h"
@@ -56,6 +57,23 @@ TEST_F(VertexManagerTest, ABatchEndsWithItsKindOfPrimitiveOrWithItsIndices)
   for (const u32 count : {0xFFFE, 1, 1, 0xFFFF})
     AddAtOrigin(Points, count);
   EXPECT_THAT(TakeIndexCounts(), ElementsAre(0xFFFF, 1, 0xFFFF));
+
+  // Of a buffer that holds five of these vertices.
+  for (int run = 0; run < 2; ++run)
+  {
+    g_vertex_manager->PrepareForAdditionalData(Points, 3, 3'000'000, false);
+    g_vertex_manager->AddRun(Points, 3, 3'000'000);
+  }
+  EXPECT_THAT(TakeIndexCounts(), ElementsAre(3, 3));
+}
+
+TEST_F(VertexManagerTest, PokesAreDrawnBeforeTheNextGeometry)
+{
+  AddAtOrigin(Triangles, 3);
+  g_efb_interface->PokeColor(1, 1, 0);
+  AddAtOrigin(Triangles, 6);
+  EXPECT_EQ(backend.draws.size(), 2u);
+  EXPECT_THAT(TakeIndexCounts(), ElementsAre(3, 0, 6));
 }
 
 TEST_F(VertexManagerTest, ARunWithoutVerticesAddsNoRestartIndex)

@@ -8,6 +8,7 @@
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Draw/XFStateTracker.h"
+#include "VideoCommon/Feed/ApplyChangedSettings.h"
 #include "VideoCommon/Feed/DrawVertices.h"
 #include "VideoCommon/Registers/TextureMemory.h"
 #include "VideoCommon/Textures/TextureMemoryState.h"
@@ -202,6 +203,29 @@ TEST_F(RegisterWrites, LeaveNothingStale)
   EXPECT_TRUE(DrawAndCapture() == followed);
   // Random registers name textures outside memory, and make shaders that assert.
   video.TakeAlerts();
+}
+
+TEST_F(RegisterWrites, CountAnewWithOtherSettings)
+{
+  void (*const changes[])() = {
+      [] { TestVideo::Set(GraphicsSettings::DisableFog, true); },
+      [] { TestVideo::Set(GraphicsSettings::InternalResolution, 2); },
+  };
+  Start();
+  WriteFloats(XF_VIEWPORT, {320, -264, 0, 662, 606, 0});
+  WriteBP(BP_SCISSOR_BOTTOM_RIGHT, 981 << 12 | 869);
+  WriteBP(0xF1, 0x43F000);  // fog
+  for (const auto& change : changes)
+  {
+    const auto before = DrawAndCapture();
+    change();
+    ApplyChangedSettings();
+    const auto followed = DrawAndCapture();
+    EXPECT_FALSE(followed == before) << &change - changes;
+    WriteAgainAfter([this] { ResetRegisters(); });
+    for (const auto& [name, fresh] : DrawAndCapture())
+      EXPECT_TRUE(followed.at(name) == fresh) << name << " after change " << &change - changes;
+  }
 }
 
 TEST_F(RegisterWrites, DrawThePendingBatchFirstAndOnlyForAChange)

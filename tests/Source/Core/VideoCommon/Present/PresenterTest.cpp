@@ -71,6 +71,7 @@ TEST_F(Presenter, PlacesThePicture)
     u32 scale;
     bool crop_wide_signal = false;
     int custom_width = 1, custom_height = 1, crop_left = 0;
+    bool widescreen_game = false;
   } const cases[] = {
       {1920, 1080, ForceStandard, {240, 0, 1680, 1080}, 3},
       {1000, 700, ForceStandard, {34, 0, 967, 700}, 2},
@@ -83,6 +84,7 @@ TEST_F(Presenter, PlacesThePicture)
       {900, 528, CustomAbsolute, {130, 0, 770, 528}, 1, false, 641, 528},  // snaps to the XFB
       {900, 600, ForceStandard, {250, 0, 650, 600}, 2, false, 1, 1, 320},
       {900, 600, ForceStandard, {}, 1, false, 1, 1, 700},  // nothing is left
+      {1600, 1200, Auto, {0, 150, 1600, 1050}, 3, false, 1, 1, 0, true},
       {20000, 15000, Auto, {0, 0, 20000, 15000}, 12},
       {0, 0, Stretch, {}, 1},
       {640, 0, Auto, {}, 1},
@@ -91,6 +93,7 @@ TEST_F(Presenter, PlacesThePicture)
   {
     SCOPED_TRACE(testing::Message() << c.width << " x " << c.height << ", mode " << int(c.mode));
     video.Set(GraphicsSettings::AspectRatio, int(c.mode));
+    video.Set(GraphicsSettings::SuggestedAspectRatio, c.widescreen_game);
     SetWideVideoSignal(g_video_settings.crop = c.crop_wide_signal);
     g_video_settings.custom_aspect_width = c.custom_width;
     g_video_settings.custom_aspect_height = c.custom_height;
