@@ -188,14 +188,16 @@ void AddTexGens(Sheet& sheet)
                        return vertex;
                      });
       });
-  add("from the normal, with a matrix for each vertex", From(Normal) | ABC1,
+  add("embossed, with a normal matrix for each vertex", From(Tex0),
       [&](const Cell& cell)
       {
         // Those of the first two position matrices, which are alike.
         sheet.XFFloats(XF_NORMAL_MATRICES, {0.5f, 0.1f, 0, -0.1f, 0.6f, 0, 0, 0.2f, 0.7f});
         sheet.XFFloats(XF_NORMAL_MATRICES + 9, {0.2f, -0.4f, 0, 0.3f, 0.1f, 0.3f, 0.1f, 0, 0.9f});
         sheet.XFFloats(4 * 3, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0});
-        sheet.Mosaic(cell, 2, {.tex_coords = 2, .normals = 1, .matrix_indices = true},
+        sheet.XF(XF_TEX_MATRIX_INFO + 1, {From(Tex0, TexGenType::EmbossMap) | 5 << 15});
+        sheet.SetOrder(0, {0x48});
+        sheet.Mosaic(cell, 2, {.tex_coords = 2, .normals = 3, .matrix_indices = true},
                      [&]
                      {
                        FullVertex vertex = AnyVertex(sheet);
