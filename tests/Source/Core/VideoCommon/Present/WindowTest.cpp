@@ -191,10 +191,13 @@ TEST_P(InTheWindow, AShaderThatCantBeLinkedLeavesTheBarePicture)
 {
   video.user_directory.Write("Shaders/empty.glsl", "");
   video.user_directory.Write("Shaders/without_main.glsl", "float4 Main() { return Sample(); }");
+  video.user_directory.Write("Shaders/no_such_set.glsl", R"(
+layout(set = 3, binding = 0) uniform sampler2D picture;
+void main() { SetOutput(texture(picture, float2(0.0))); })");
   g_video_settings.post_processing_shader = "empty";
   ASSERT_TRUE(video.StartInWindow(GetParam(), 160, 120));
   Scene scene;
-  for (const char* const shader : {"empty", "without_main"})
+  for (const char* const shader : {"empty", "without_main", "no_such_set"})
   {
     g_video_settings.post_processing_shader = shader;
     EXPECT_TRUE(ShowsCard(scene, {0, 0, 160, 120}));
