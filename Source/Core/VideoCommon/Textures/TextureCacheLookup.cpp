@@ -137,9 +137,14 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
   lookup.base_hash = Common::SampledHash64(info.GetData(), size, hash_samples);
   if (info.IsPaletted())
     lookup.palette_hash = Common::SampledHash64(info.GetPalette(), palette_size, hash_samples);
-  lookup.full_hash = lookup.base_hash ^ lookup.palette_hash;
+  // So that two contents that change places give another hash.
+  constexpr u64 FACTOR = 397;
+  lookup.full_hash = lookup.base_hash * FACTOR ^ lookup.palette_hash;
   if (info.IsSplitBetweenBanks())
-    lookup.full_hash ^= Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
+  {
+    lookup.full_hash = lookup.full_hash * FACTOR ^
+                       Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
+  }
 
   lookup.hash_suffices = hash_samples == 0 || std::max(size, palette_size) <= u64(hash_samples) * 8;
   return lookup;
