@@ -13,6 +13,7 @@
 #include "Core/System.h"
 #include "InputCommon/GCAdapter.h"
 #include "InputCommon/Pad.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Fifo/Fifo.h"
 #include "VideoCommon/Overlay/OnScreenMessages.h"
 
@@ -25,7 +26,7 @@ static thread_local bool t_is_cpu_thread = false;
 
 // One thread at a time pauses the machine. The lock guards the depth below it.
 static thread_local int t_pause_depth = 0;
-static std::recursive_mutex s_pause_mutex;
+static PauseMutex s_pause_mutex;
 static int s_stopping_depth = 0;  // of the pause that has stopped the machine; 0 without one
 
 State GetState(System& system)
@@ -86,6 +87,17 @@ static void ResetAllRumble()
     return;
   for (int pad = 0; pad < 4; ++pad)
     Pad::ResetRumble(pad);
+}
+
+void PauseMutex::lock()
+{
+  g_gpu_request_queue.ServeUntil([this] { return m_mutex.try_lock(); });
+}
+
+void PauseMutex::unlock()
+{
+  m_mutex.unlock();
+  g_gpu_request_queue.Wake();
 }
 
 bool HoldsPauseLock()

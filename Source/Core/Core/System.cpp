@@ -32,6 +32,7 @@
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
 #include "VideoCommon/Draw/XFStateTracker.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Fifo/CommandProcessor.h"
 #include "VideoCommon/Fifo/Fifo.h"
 #include "VideoCommon/Fifo/PixelEngine.h"
@@ -125,7 +126,8 @@ System::System() : m_impl(std::make_unique<Impl>(*this)) {}
 
 System::~System()
 {
-  // Nobody has stopped the machine: its thread ends before what it uses.
+  // Nobody has stopped the machine: its thread ends before what it uses, and waits for no pixel.
+  g_gpu_request_queue.Close();
   m_impl->cpu.Stop();
   // It takes its events out of the event timing, which would go first.
   m_impl->ios.reset();

@@ -9,11 +9,18 @@
 /// The one way to bring the video core up, on a machine that is up. The calling thread is the video
 /// thread from then on. A backend that runs is stopped first. After a failure nothing is left.
 ///
+/// The guest may run all the while, and start, stop, pause and step in any order with this. When it
+/// reads a pixel of the EFB it waits for the video thread, which answers
+/// - in `OutputFrame`, and in `g_gpu_request_queue.RunWaiting()` if that comes too seldom;
+/// - while it waits itself for the CPU to stand, or for another thread that does.
+/// So it must not wait for such a thread by other means. Before the start and after the stop a
+/// pixel reads as 0 at once, and what the guest writes is dropped.
+///
 /// An empty name stands for the setting `GFXBackend`, an unknown one for the default backend.
 bool StartVideo(std::string_view backend_name, const WindowSystemInfo& window = {});
 /// With a backend that is not in the list. It must live until `StopVideo`.
 bool StartVideo(VideoBackendBase& backend, const WindowSystemInfo& window = {});
-/// Before the machine stops. Does nothing when no backend runs.
+/// On the video thread, and before the machine stops. Does nothing when no backend runs.
 void StopVideo();
 
 namespace MainSettings

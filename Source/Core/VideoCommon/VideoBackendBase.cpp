@@ -126,14 +126,15 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
   }
   g_shader_cache->LoadCachesAndPrecompile();
   system.GetCustomResourceManager().Initialize(Common::GetTotalPhysicalMemory());
+  g_gpu_request_queue.Open();
   return true;
 }
 
 void VideoBackendBase::ShutdownSharedVideo()
 {
+  g_gpu_request_queue.Close();
   Core::System& system = Core::System::GetInstance();
   system.GetCustomResourceManager().Shutdown();
-  g_gpu_request_queue.DropWaiting();
   g_frame_dumper.reset();
   g_presenter.reset();
   OnScreenMessages::DropIconTextures();

@@ -11,6 +11,7 @@
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Fifo/Fifo.h"
 
 namespace CPU
@@ -34,7 +35,7 @@ CPUManager::~CPUManager()
 
 void CPUManager::Start(CPUCoreBase& core)
 {
-  std::lock_guard outer_lock(m_outer_mutex);
+  const std::lock_guard outer_lock(m_outer_mutex);
   std::lock_guard lock(m_state_mutex);
   m_core = &core;
   m_thread = std::thread(&CPUManager::RunThread, this);
@@ -90,7 +91,7 @@ void CPUManager::RunThread()
     work();
     lock.lock();
     m_cpu_thread_active = false;
-    m_idle_condition.notify_all();
+    g_gpu_request_queue.Wake();
   }
 }
 
@@ -135,10 +136,25 @@ void CPUManager::TellAdjacentSystems(bool running)
 
 /// Waits for the end of a pause that is in force, unless it is this thread's own. The CPU thread,
 /// for which a pause waits, must not wait for the pause.
-std::unique_lock<std::mutex> CPUManager::LockUnlessPausedHere()
+std::unique_lock<Core::PauseMutex> CPUManager::LockUnlessPausedHere()
 {
   return Core::IsCPUThread() ? std::unique_lock(m_outer_mutex, std::defer_lock)
                              : std::unique_lock(m_outer_mutex);
+}
+
+/// Until the CPU thread executes nothing and has nothing to execute. `lock` holds the state.
+void CPUManager::WaitUntilIdle(std::unique_lock<std::mutex>& lock)
+{
+  lock.unlock();
+  g_gpu_request_queue.ServeUntil(
+      [&]
+      {
+        lock.lock();
+        if (m_pending_work.empty() && !m_cpu_thread_active)
+          return true;
+        lock.unlock();
+        return false;
+      });
 }
 
 void CPUManager::Break()
@@ -174,7 +190,7 @@ void CPUManager::SetStepping(bool stepping)
   {
     StopExecution();
     if (!Core::IsCPUThread())
-      m_idle_condition.wait(lock, [this] { return !m_cpu_thread_active; });
+      WaitUntilIdle(lock);
     TellAdjacentSystems(false);
   }
   else if (m_state != State::PowerDown)
@@ -203,7 +219,7 @@ void CPUManager::Step()
           m_break_pc = power_pc.GetState().pc;
       });
   m_run_condition.notify_one();
-  m_idle_condition.wait(lock, [this] { return m_pending_work.empty() && !m_cpu_thread_active; });
+  WaitUntilIdle(lock);
 }
 
 bool CPUManager::PauseAndLock()
@@ -218,7 +234,7 @@ bool CPUManager::PauseAndLock()
     StopExecution();
     // The CPU thread would wait for itself.
     if (!is_cpu_thread)
-      m_idle_condition.wait(lock, [this] { return !m_cpu_thread_active; });
+      WaitUntilIdle(lock);
   }
   if (!is_cpu_thread)
   {

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "Common/Types.h"
+#include "Core/PauseLock.h"
 
 class CPUCoreBase;
 namespace Core
@@ -70,18 +71,18 @@ private:
   void SingleStep();
   void StopExecution();
   void TellAdjacentSystems(bool running);
-  std::unique_lock<std::mutex> LockUnlessPausedHere();
+  std::unique_lock<Core::PauseMutex> LockUnlessPausedHere();
+  void WaitUntilIdle(std::unique_lock<std::mutex>& lock);
 
   std::atomic<State> m_state = State::PowerDown;
 
   // Held through a whole pause or step. Locked before `m_state_mutex`, never after it; the CPU
   // thread, which a pause waits for, locks the latter only.
-  std::mutex m_outer_mutex;
+  Core::PauseMutex m_outer_mutex;
   bool m_lent_cpu_thread_flag = false;
 
-  std::mutex m_state_mutex;                  // guards writes of the state, and the fields below
-  std::condition_variable m_idle_condition;  // the CPU thread has stopped executing
-  std::condition_variable m_run_condition;   // the CPU thread has something to do
+  std::mutex m_state_mutex;                 // guards writes of the state, and the fields below
+  std::condition_variable m_run_condition;  // the CPU thread has something to do
   bool m_cpu_thread_active = false;
   bool m_paused_and_locked = false;
   std::optional<State> m_state_after_pause;  // in place of the one before it

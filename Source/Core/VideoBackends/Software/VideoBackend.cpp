@@ -10,7 +10,6 @@
 #include "VideoBackends/Software/SWVertexLoader.h"
 #include "VideoBackends/Software/TextureCache.h"
 #include "VideoCommon/EFB/EFBInterface.h"
-#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 
 namespace SW
@@ -38,12 +37,8 @@ private:
 
   static u32 Peek(u32 (*read)(int x, int y), int x, int y)
   {
-    return g_gpu_request_queue.Ask(
-        [=]
-        {
-          g_vertex_manager->Flush();
-          return read(x, y);
-        });
+    g_vertex_manager->Flush();
+    return read(x, y);
   }
 };
 }  // namespace

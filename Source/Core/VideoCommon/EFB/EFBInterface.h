@@ -7,7 +7,8 @@
 enum class EFBReinterpretType : u32;
 
 /// The CPU's window into the embedded frame buffer, one pixel at a time. A video backend brings the
-/// implementation; coordinates are those of the emulated buffer.
+/// implementation; coordinates are those of the emulated buffer. Video thread: others come here
+/// through `g_gpu_request_queue`.
 class EFBInterfaceBase
 {
 public:
@@ -23,7 +24,7 @@ public:
   u32 PeekColor(u16 x, u16 y);
   u32 PeekDepth(u16 x, u16 y);
 
-protected:
+  /// Any thread.
   static bool MayAccess(u16 x, u16 y);
 
 private:

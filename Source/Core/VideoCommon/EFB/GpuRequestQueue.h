@@ -1,32 +1,48 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
+#include <mutex>
+#include <thread>
 
-#include "Common/Threads/WaitableQueue.h"
 #include "Common/Types.h"
 
-/// Brings the CPU thread's accesses to the EFB to the video thread.
+/// Brings other threads' accesses to the EFB, mostly the CPU thread's, to the video thread.
+///
+/// A thread that waits here holds up the CPU, and so whoever waits for the CPU to stand. The video
+/// thread must not wait for either without serving them, so all such waits are `ServeUntil`.
 class GpuRequestQueue
 {
 public:
-  /// True, as at first, while one thread is both: a request then runs at once. Change it only while
-  /// the guest stands and nothing waits.
-  void SetRunDirectly(bool directly) { m_run_directly = directly; }
+  /// The calling thread is the video thread, and ready for requests.
+  void Open();
+  /// Drops what waits, and from then on whatever comes. Video thread.
+  void Close();
 
-  /// CPU thread.
+  /// Any thread. On the video thread the request runs at once.
   void Push(std::function<void()> request);
-  /// CPU thread. Waits for the answer, which is 0 when the request is dropped.
+  /// The same, and waits for the answer, which is 0 when the request is dropped.
   u32 Ask(std::function<u32()> request);
 
   /// Video thread.
   void RunWaiting();
-  void DropWaiting() { m_requests.Clear(); }
-  bool HasWaiting() const { return !m_requests.Empty(); }
+  bool HasWaiting() const { return CountWaiting() != 0; }
+
+  /// Any thread. Waits until `condition` holds, which is tried again after each `Wake`. The video
+  /// thread meanwhile runs the requests.
+  void ServeUntil(const std::function<bool()>& condition);
+  void Wake();
 
 private:
-  Common::WaitableQueue<std::function<void()>> m_requests;
-  std::atomic<bool> m_run_directly = true;
+  bool IsVideoThread() const { return m_video_thread.load() == std::this_thread::get_id(); }
+  std::size_t CountWaiting() const;
+  void Enqueue(std::function<void()> request);
+
+  mutable std::mutex m_mutex;  // guards the requests, and writes of the thread
+  std::deque<std::function<void()>> m_requests;
+  std::atomic<std::thread::id> m_video_thread;  // none while closed
+  std::atomic<u32> m_wakes = 0;
 };
 
 extern GpuRequestQueue g_gpu_request_queue;

@@ -6,7 +6,6 @@
 #include "Common/Math/SaturatingCast.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
-#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/Statistics.h"
@@ -63,49 +62,33 @@ void HardwareEFBInterface::PokeColor(u16 x, u16 y, u32 color)
 {
   if (!MayAccess(x, y))
     return;
-  g_gpu_request_queue.Push(
-      [=]
-      {
-        g_video_statistics.efb_pokes++;
-        g_framebuffer_manager->PokeEFBColor(x, y, SwapRedAndBlue(color));
-      });
+  g_video_statistics.efb_pokes++;
+  g_framebuffer_manager->PokeEFBColor(x, y, SwapRedAndBlue(color));
 }
 
 void HardwareEFBInterface::PokeDepth(u16 x, u16 y, u32 depth)
 {
   if (!MayAccess(x, y))
     return;
-  g_gpu_request_queue.Push(
-      [=]
-      {
-        g_video_statistics.efb_pokes++;
-        g_framebuffer_manager->PokeEFBDepth(x, y, AbstractGfx::ToHostDepth(depth));
-      });
+  g_video_statistics.efb_pokes++;
+  g_framebuffer_manager->PokeEFBDepth(x, y, AbstractGfx::ToHostDepth(depth));
 }
 
 u32 HardwareEFBInterface::PeekColorInternal(u16 x, u16 y)
 {
-  return g_gpu_request_queue.Ask(
-      [=]
-      {
-        BeginPeek();
-        return AsStored(SwapRedAndBlue(g_framebuffer_manager->PeekEFBColor(x, y)),
-                        bpmem.pe_control.pixel_format);
-      });
+  BeginPeek();
+  return AsStored(SwapRedAndBlue(g_framebuffer_manager->PeekEFBColor(x, y)),
+                  bpmem.pe_control.pixel_format);
 }
 
 u32 HardwareEFBInterface::PeekDepthInternal(u16 x, u16 y)
 {
-  return g_gpu_request_queue.Ask(
-      [=]
-      {
-        BeginPeek();
-        const float host_depth = g_framebuffer_manager->PeekEFBDepth(x, y);
-        const float fraction =
-            g_backend_info.supports_reversed_depth_range ? host_depth : 1.0f - host_depth;
-        const u32 depth = std::min(Common::SaturatingCast<u32>(fraction * 0x1p24f), 0xFFFFFFu);
-        return bpmem.pe_control.pixel_format == PixelFormat::RGB565_Z16
-                   ? CompressDepth(depth, bpmem.pe_control.depth_compression)
-                   : depth;
-      });
+  BeginPeek();
+  const float host_depth = g_framebuffer_manager->PeekEFBDepth(x, y);
+  const float fraction =
+      g_backend_info.supports_reversed_depth_range ? host_depth : 1.0f - host_depth;
+  const u32 depth = std::min(Common::SaturatingCast<u32>(fraction * 0x1p24f), 0xFFFFFFu);
+  return bpmem.pe_control.pixel_format == PixelFormat::RGB565_Z16
+             ? CompressDepth(depth, bpmem.pe_control.depth_compression)
+             : depth;
 }

@@ -3,6 +3,7 @@
 
 #include "Common/Alert.h"
 #include "Core/Core.h"
+#include "Core/CoreTiming.h"
 #include "Core/Debugger/RemoteDebugLink.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/GPFifo.h"
@@ -14,6 +15,7 @@
 #include "Core/PowerPC/StaticRecompHooks.h"
 #include "Core/System.h"
 #include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
 
 namespace PowerPC
 {
@@ -369,11 +371,19 @@ u32 MMU::PeekFrameBuffer(u32 address)
     LogError(LogType::Debugging, "Unimplemented Z+Color EFB read @ {:#010x}", address);
     return 0;
   }
-  if (!g_efb_interface)
-    return 0;
   const u16 x = address >> 2 & 0x3FF, y = address >> 12 & 0x3FF;
-  return address & FRAME_BUFFER_DEPTH ? g_efb_interface->PeekDepth(x, y)
-                                      : g_efb_interface->PeekColor(x, y);
+  if (!EFBInterfaceBase::MayAccess(x, y))
+    return 0;
+  const u32 value = g_gpu_request_queue.Ask(
+      [=]
+      {
+        return address & FRAME_BUFFER_DEPTH ? g_efb_interface->PeekDepth(x, y)
+                                            : g_efb_interface->PeekColor(x, y);
+      });
+  // That may have taken a frame, and whoever stops the CPU waits for the end of the slice.
+  if (m_system.GetCPU().GetState() != CPU::State::Running)
+    m_system.GetCoreTiming().ShortenCurrentSlice(0);
+  return value;
 }
 
 void MMU::PokeFrameBuffer(u32 value, u32 address)
@@ -384,13 +394,17 @@ void MMU::PokeFrameBuffer(u32 value, u32 address)
              address);
     return;
   }
-  if (!g_efb_interface)
-    return;
   const u16 x = address >> 2 & 0x3FF, y = address >> 12 & 0x3FF;
-  if (address & FRAME_BUFFER_DEPTH)
-    g_efb_interface->PokeDepth(x, y, value);
-  else
-    g_efb_interface->PokeColor(x, y, value);
+  if (!EFBInterfaceBase::MayAccess(x, y))
+    return;
+  g_gpu_request_queue.Push(
+      [=]
+      {
+        if (address & FRAME_BUFFER_DEPTH)
+          g_efb_interface->PokeDepth(x, y, value);
+        else
+          g_efb_interface->PokeColor(x, y, value);
+      });
 }
 
 /// The guest notices only what it has done itself.

@@ -6,8 +6,10 @@
 #include "Core/Core.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/Memmap.h"
+#include "Core/Machine.h"
 #include "Eventually.h"
 #include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/Feed/OutputFrame.h"
 #include "VideoCommon/Overlay/Statistics.h"
 #include "video/RecordingBackend.h"
 #include "video/Scene.h"
@@ -18,8 +20,6 @@ namespace
 class RequestQueue : public testing::Test
 {
 protected:
-  ~RequestQueue() override { g_gpu_request_queue.SetRunDirectly(true); }
-
   RecordingBackend backend;
   TestVideo video;
 };
@@ -55,7 +55,6 @@ TEST_F(RequestQueue, ServesAGuestWhileAnotherThreadFeeds)
     for (u32 i = 0; i < std::size(program); i++)
       memory.WriteU32(program[i], CODE + 4 * i);
     video.state.pc = video.state.next_pc = CODE;
-    g_gpu_request_queue.SetRunDirectly(false);
   }
   video.system.GetCPU().SetStepping(false);
 
@@ -69,7 +68,6 @@ TEST_F(RequestQueue, ServesAGuestWhileAnotherThreadFeeds)
       }));
 
   const Core::CPUThreadGuard guard(video.system);
-  g_gpu_request_queue.SetRunDirectly(true);
   for (u32 x = 0; x < 100; x++)
   {
     EXPECT_EQ(memory.ReadU32(RESULTS + 8 * x) & 0xFFFFFF, 0x010203u) << x;
@@ -81,10 +79,108 @@ TEST_F(RequestQueue, ServesAGuestWhileAnotherThreadFeeds)
 TEST_F(RequestQueue, AnswersZeroWhenTheVideoStops)
 {
   ASSERT_TRUE(video.Start(backend));
-  g_gpu_request_queue.SetRunDirectly(false);
   auto answer =
       std::async(std::launch::async, [] { return g_gpu_request_queue.Ask([] { return 7; }); });
   EXPECT_TRUE(Eventually([] { return g_gpu_request_queue.HasWaiting(); }));
   video.Stop();
   EXPECT_EQ(answer.get(), 0u);
 }
+
+namespace
+{
+/// The guest does nothing but read the first pixel into r6.
+class GuestThatPeeks : public testing::TestWithParam<Renderer>
+{
+protected:
+  static constexpr u32 UNREAD = 0x12345678;
+
+  void Run()
+  {
+    constexpr u32 CODE = 0x3000;
+    constexpr u32 program[] = {
+        0x3C600800,  // lis  r3, 0x0800
+        0x80C30000,  // lwz  r6, 0(r3)
+        0x4BFFFFFC,  // b    -4
+    };
+    {
+      const Core::CPUThreadGuard guard(video.system);
+      for (u32 i = 0; i < std::size(program); i++)
+        video.system.GetMemory().WriteU32(program[i], CODE + 4 * i);
+      video.state.pc = video.state.next_pc = CODE;
+    }
+    video.system.GetCPU().SetStepping(false);
+  }
+
+  u32 TakePixel()
+  {
+    const Core::CPUThreadGuard guard(video.system);
+    return std::exchange(video.state.gpr[6], UNREAD);
+  }
+
+  /// What the guest reads meanwhile, as another thread sees it.
+  template <typename Step>
+  u32 PixelDuring(Step step)
+  {
+    TakePixel();
+    std::future<u32> pixel = std::async(std::launch::async,
+                                        [this]
+                                        {
+                                          u32 taken = UNREAD;
+                                          while (taken == UNREAD)
+                                            taken = TakePixel();
+                                          return taken;
+                                        });
+    const auto has_come = [&]
+    {
+      step();
+      return pixel.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    };
+    EXPECT_TRUE(Eventually(has_come));
+    if (HasFailure())
+      video.Stop();  // which lets the guest go on
+    return pixel.get();
+  }
+
+  TestVideo video;
+};
+}  // namespace
+
+TEST_P(GuestThatPeeks, GoesOnWhateverTheVideoThreadDoes)
+{
+  CPU::CPUManager& cpu = video.system.GetCPU();
+  for (const bool video_stops_first : {true, false})
+  {
+    Run();
+    EXPECT_EQ(PixelDuring([] {}), 0u);
+
+    ASSERT_TRUE(video.Start(GetParam()));
+    Scene scene;
+    for (const Colour colour : {Colour{10, 20, 30}, {40, 50, 60}})
+    {
+      scene.Clear(colour);
+      const u32 expected = GetParam().draws_pixels ? colour.ToARGB() & 0xFFFFFF : 0;
+      EXPECT_EQ(PixelDuring([] { OutputFrame(0, 2, 4, 2, 0, {}); }), expected);
+      EXPECT_EQ(PixelDuring([&] { const Core::CPUThreadGuard guard(video.system); }), expected);
+      const auto pause = [&]
+      {
+        cpu.SetStepping(true);
+        cpu.Step();
+        cpu.SetStepping(false);
+      };
+      EXPECT_EQ(PixelDuring(pause), expected);
+    }
+
+    if (video_stops_first)
+    {
+      video.Stop();
+      EXPECT_EQ(PixelDuring([] {}), 0u);
+    }
+    Core::StopMachine(video.system);
+    video.Stop();
+    ASSERT_TRUE(Core::StartMachine(video.system));
+  }
+}
+
+constexpr Renderer NOTHING{.label = "Null", .backend_name = "Null", .draws_pixels = false};
+INSTANTIATE_TEST_SUITE_P(, GuestThatPeeks, testing::Values(VULKAN, OPENGL, SOFTWARE, NOTHING),
+                         testing::PrintToStringParamName());

@@ -12,6 +12,7 @@
 #include "Core/PowerPC/StaticRecompHooks.h"
 #include "Source/Core/Core/TestMachine.h"
 #include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Fifo/PixelEngine.h"
 
 using namespace PowerPC;
@@ -42,10 +43,17 @@ class MemoryAccess : public testing::Test
 protected:
   void TearDown() override
   {
+    g_gpu_request_queue.Close();
     g_efb_interface.reset();
     g_hardware_read_hook = {};
     g_hardware_write_hook = {};
     g_ram_write_observer = g_l1_write_observer = g_fake_vmem_write_observer = {};
+  }
+
+  void ListenToTheFrameBuffer()
+  {
+    g_efb_interface = std::make_unique<ListeningFrameBuffer>(heard);
+    g_gpu_request_queue.Open();
   }
 
   TestMachine machine;
@@ -64,7 +72,7 @@ TEST_F(MemoryAccess, ReachesPixelsOfTheFrameBuffer)
   mmu.WriteU32(1, COLOR);
   EXPECT_EQ(mmu.ReadU32(COLOR), 0u);
 
-  g_efb_interface = std::make_unique<ListeningFrameBuffer>(heard);
+  ListenToTheFrameBuffer();
   mmu.WriteU32(0xAABBCCDD, COLOR | AT_5_7);
   mmu.WriteU32(0x123456, DEPTH | AT_5_7);
   mmu.WriteU32(1, BOTH | AT_5_7);
@@ -126,7 +134,7 @@ TEST_F(MemoryAccess, TransfersTheLockedCacheAroundItsEnd)
   EXPECT_EQ(memory.ReadU32(RAM + 0x20000), 0u);
 
   // The frame buffer and the hardware take and give words.
-  g_efb_interface = std::make_unique<ListeningFrameBuffer>(heard);
+  ListenToTheFrameBuffer();
   transfer(0x08000000, L1 + LAST_BLOCK, 1, TRIGGER);
   EXPECT_EQ(heard,
             "color 0,0 1;color 1,0 5;color 2,0 9;color 3,0 d;color 4,0 11;color 5,0 15;"
