@@ -47,9 +47,10 @@ bool StartVideo(VideoBackendBase& backend, const WindowSystemInfo& window)
   g_backend_info = {};
   DriverBugTable::Reset();
 
-  backend.InitBackendInfo(window);
+  // What a backend can do depends on the chosen adapter and on stereo.
   VideoSettings::LoadFromConfig();
   VideoSettings::UpdateActive();
+  backend.InitBackendInfo(window);
   if (backend.Initialize(window))
     return true;
   StopVideo();
