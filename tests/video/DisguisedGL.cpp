@@ -9,6 +9,7 @@ namespace
 GLDisguise s_disguise;
 void (*s_real_get_integer)(GLenum, GLint*);
 PFNGLGETSTRINGIPROC s_real_get_string;
+PFNGLTEXSTORAGE3DPROC s_real_allocate_storage;
 
 void GetInteger(GLenum name, GLint* value)
 {
@@ -16,6 +17,13 @@ void GetInteger(GLenum name, GLint* value)
     *value = s_disguise.integers.at(name);
   else
     s_real_get_integer(name, value);
+}
+
+void AllocateStorage(GLenum target, GLsizei levels, GLenum format, GLsizei width, GLsizei height,
+                     GLsizei layers)
+{
+  if (s_disguise.widest_storage == 0 || width <= s_disguise.widest_storage)
+    s_real_allocate_storage(target, levels, format, width, height, layers);
 }
 
 const GLubyte* GetString(GLenum name, GLuint index)
@@ -42,6 +50,8 @@ public:
       return wrap(&s_real_get_integer, GetInteger);
     if (name == "glGetStringi")
       return wrap(&s_real_get_string, GetString);
+    if (name == "glTexStorage3D")
+      return wrap(&s_real_allocate_storage, AllocateStorage);
     return real;
   }
 

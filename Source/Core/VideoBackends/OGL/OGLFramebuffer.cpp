@@ -11,7 +11,9 @@ std::unique_ptr<OGLFramebuffer> OGLFramebuffer::Create(AbstractTexture* color,
 {
   if (!ValidateConfig(color, depth, extra_colors))
     return nullptr;
-  return std::unique_ptr<OGLFramebuffer>(new OGLFramebuffer(color, depth, std::move(extra_colors)));
+  std::unique_ptr<OGLFramebuffer> framebuffer(
+      new OGLFramebuffer(color, depth, std::move(extra_colors)));
+  return framebuffer->m_is_complete ? std::move(framebuffer) : nullptr;
 }
 
 OGLFramebuffer::OGLFramebuffer(u32 width, u32 height)
@@ -40,6 +42,7 @@ OGLFramebuffer::OGLFramebuffer(AbstractTexture* color, AbstractTexture* depth,
     draw_buffers.push_back(GL_COLOR_ATTACHMENT1 + i);
   }
   glDrawBuffers(GLsizei(draw_buffers.size()), draw_buffers.data());
+  m_is_complete = glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
   GetOGLGfx()->RestoreFramebufferBinding();
 }
 

@@ -11,7 +11,7 @@ namespace OGL
 class OGLFramebuffer final : public AbstractFramebuffer
 {
 public:
-  /// Null when the textures don't fit each other.
+  /// Null when the textures don't fit each other, or one of them got no memory.
   static std::unique_ptr<OGLFramebuffer> Create(AbstractTexture* color, AbstractTexture* depth,
                                                 std::vector<AbstractTexture*> extra_colors);
   /// The window's own.
@@ -28,5 +28,6 @@ private:
   void Attach(const AbstractTexture* texture, u32 color_index);
 
   const GLFramebuffer m_fbo;
+  bool m_is_complete = true;
 };
 }  // namespace OGL

@@ -161,7 +161,7 @@ PerfQueryGroup GetPerfQueryGroup()
 
 void VertexManagerBase::Flush()
 {
-  if (std::exchange(m_is_flushed, true))
+  if (std::exchange(m_is_flushed, true) || !g_framebuffer_manager->HasEFB())
     return;
 
   Core::System& system = Core::System::GetInstance();

@@ -1,10 +1,13 @@
 #include "VideoCommon/EFB/FramebufferManager.h"
 
+#include <utility>
+
 #include "Common/Alert.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/EFB/EFBInterface.h"
+#include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
@@ -12,6 +15,7 @@
 #include "VideoCommon/Registers/EFBReinterpretType.h"
 #include "VideoCommon/Registers/EFBSize.h"
 #include "VideoCommon/ShaderGen/Utility/UtilityShaders.h"
+#include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
 
@@ -48,7 +52,8 @@ bool FramebufferManager::Initialize(int internal_resolution)
         InvalidatePeekCaches(false);  // a deferred invalidation waits no longer than its frame
       });
 
-  return OrAlert(CreateEFBTargets(internal_resolution), "Failed to create EFB framebuffer") &&
+  m_wanted_scale = ChooseScale(internal_resolution);
+  return OrAlert(CreateEFBTargets(m_wanted_scale), "Failed to create EFB framebuffer") &&
          OrAlert(CreatePeekCaches(), "Failed to create EFB readback framebuffer") &&
          OrAlert(CompileReadbackPipelines(), "Failed to compile EFB readback pipelines") &&
          OrAlert(CompileConversionPipelines(), "Failed to compile EFB conversion pipelines") &&
@@ -56,20 +61,44 @@ bool FramebufferManager::Initialize(int internal_resolution)
          OrAlert(CompilePokePipelines(), "Failed to compile EFB poke pipelines");
 }
 
-void FramebufferManager::RecreateEFBTargets(int internal_resolution)
+void FramebufferManager::FollowScale()
+{
+  const int resolution = g_active_video_settings.internal_resolution;
+  // A minimised window keeps its EFB.
+  if (resolution == 0 && g_presenter->GetDrawRect().IsEmpty())
+    return;
+  const int scale = ChooseScale(resolution);
+  if (std::exchange(m_wanted_scale, scale) != scale)
+    RecreateEFBTargets();
+}
+
+int FramebufferManager::ChooseScale(int internal_resolution)
+{
+  const int largest = int(g_backend_info.max_texture_size / EFB_WIDTH);
+  const int wanted =
+      internal_resolution == 0 ? int(g_presenter->ComputeAutoScale()) : internal_resolution;
+  return std::max(std::min(wanted, largest), 1);
+}
+
+void FramebufferManager::RecreateEFBTargets()
 {
   g_vertex_manager->Flush();
   FlushEFBPokes();
   InvalidatePeekCaches(true);
 
-  const auto recreate = [this](int resolution)
+  const auto recreate = [this](int scale)
   {
     DestroyTargets();
-    return CreateEFBTargets(resolution) && CreatePeekCaches();
+    g_gfx->WaitForGPUIdle();  // what it still draws into keeps its memory
+    return CreateEFBTargets(scale) && CreatePeekCaches();
   };
-  // Every draw needs an EFB, and what failed was most likely too large.
-  if (!OrAlert(recreate(internal_resolution), "Failed to recreate EFB framebuffer"))
-    recreate(1);
+  // What failed was most likely too large.
+  if (!OrAlert(recreate(m_wanted_scale), "Failed to recreate EFB framebuffer") && !recreate(1))
+    DestroyTargets();
+
+  // The copies have the old scale, and so have viewport, scissor and constants.
+  g_texture_cache->InvalidateAll();
+  MarkAllRegistersChanged();
 }
 
 Common::Rectangle<int> FramebufferManager::ScaleEFBRectangle(
@@ -99,8 +128,8 @@ AbstractTextureFormat FramebufferManager::GetEFBDepthFormat()
 FramebufferState FramebufferManager::GetEFBFramebufferState() const
 {
   FramebufferState state;
-  state.color_format = m_efb_color_texture->GetFormat();
-  state.depth_format = m_efb_depth_texture->GetFormat();
+  state.color_format = GetEFBColorFormat();
+  state.depth_format = GetEFBDepthFormat();
   state.sample_count = GetEFBSamples();
   state.per_sample_shading = GetEFBSamples() > 1 && g_active_video_settings.ssaa;
   return state;
@@ -108,17 +137,14 @@ FramebufferState FramebufferManager::GetEFBFramebufferState() const
 
 void FramebufferManager::BindEFBFramebuffer()
 {
-  g_gfx->SetFramebuffer(m_efb_framebuffer.get());
+  if (HasEFB())
+    g_gfx->SetFramebuffer(m_efb_framebuffer.get());
 }
 
-bool FramebufferManager::CreateEFBTargets(int internal_resolution)
+bool FramebufferManager::CreateEFBTargets(int scale)
 {
-  const int largest_scale = int(g_backend_info.max_texture_size / EFB_WIDTH);
-  const int wanted_scale =
-      internal_resolution == 0 ? int(g_presenter->ComputeAutoScale()) : internal_resolution;
-  m_efb_scale = std::max(std::min(wanted_scale, largest_scale), 1);
-
-  const TextureConfig color{
+  m_efb_scale = scale;
+  m_efb_config = {
       .width = m_efb_scale * EFB_WIDTH,
       .height = m_efb_scale * EFB_HEIGHT,
       .layers = g_active_video_settings.stereo_mode == StereoMode::Off ? 1u : 2u,
@@ -126,6 +152,7 @@ bool FramebufferManager::CreateEFBTargets(int internal_resolution)
       .format = GetEFBColorFormat(),
       .flags = AbstractTextureFlag_RenderTarget,
   };
+  const TextureConfig& color = m_efb_config;
   TextureConfig depth = color;
   depth.format = GetEFBDepthFormat();
 
@@ -150,7 +177,7 @@ bool FramebufferManager::CreateEFBTargets(int internal_resolution)
 
 bool FramebufferManager::CreateResolveTargets()
 {
-  TextureConfig config = m_efb_color_texture->GetConfig();
+  TextureConfig config = m_efb_config;
   config.samples = 1;
 
   if (GetEFBSamples() > 1)
@@ -262,7 +289,7 @@ void FramebufferManager::SetPixelFormat(PixelFormat format)
 bool FramebufferManager::ReinterpretPixelData(EFBReinterpretType type)
 {
   const AbstractPipeline* const pipeline = m_format_conversion_pipelines[u32(type)].get();
-  if (!pipeline)
+  if (!pipeline || !HasEFB())
     return false;
 
   g_gfx->BeginUtilityDrawing();

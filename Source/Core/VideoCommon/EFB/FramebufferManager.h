@@ -30,8 +30,12 @@ public:
   ~FramebufferManager();
 
   bool Initialize(int internal_resolution);
-  /// What was drawn is lost.
-  void RecreateEFBTargets(int internal_resolution);
+  /// Between two frames, since what was drawn is lost: rebuilds the EFB when the settings, the
+  /// window or the picture want another scale than they did.
+  void FollowScale();
+  /// False after a rebuild for which the GPU had no memory, not even at scale 1. Then nothing is
+  /// drawn, copied or read, and all else goes on.
+  bool HasEFB() const { return m_efb_framebuffer != nullptr; }
 
   int GetEFBScale() const { return m_efb_scale; }
   int ScaleEFBCoordinate(int coordinate) const { return coordinate * m_efb_scale; }
@@ -42,10 +46,10 @@ public:
   AbstractTexture* GetEFBColorTexture() const { return m_efb_color_texture.get(); }
   AbstractTexture* GetEFBDepthTexture() const { return m_efb_depth_texture.get(); }
   AbstractFramebuffer* GetEFBFramebuffer() const { return m_efb_framebuffer.get(); }
-  u32 GetEFBWidth() const { return m_efb_color_texture->GetWidth(); }
-  u32 GetEFBHeight() const { return m_efb_color_texture->GetHeight(); }
-  u32 GetEFBLayers() const { return m_efb_color_texture->GetLayers(); }
-  u32 GetEFBSamples() const { return m_efb_color_texture->GetSamples(); }
+  u32 GetEFBWidth() const { return m_efb_config.width; }
+  u32 GetEFBHeight() const { return m_efb_config.height; }
+  u32 GetEFBLayers() const { return m_efb_config.layers; }
+  u32 GetEFBSamples() const { return m_efb_config.samples; }
   static AbstractTextureFormat GetEFBColorFormat() { return AbstractTextureFormat::RGBA8; }
   static AbstractTextureFormat GetEFBDepthFormat();
   FramebufferState GetEFBFramebufferState() const;
@@ -102,7 +106,9 @@ private:
     u32 color;
   };
 
-  bool CreateEFBTargets(int internal_resolution);
+  static int ChooseScale(int internal_resolution);
+  void RecreateEFBTargets();
+  bool CreateEFBTargets(int scale);
   bool CreateResolveTargets();
   bool CreatePeekCaches();
   void DestroyTargets();
@@ -132,7 +138,9 @@ private:
   void DrawPokes(std::vector<EFBPokeVertex>& pokes, const AbstractPipeline* pipeline);
 
   PixelFormat m_color_format = PixelFormat::RGB8_Z24;  // the last one that holds colours
-  int m_efb_scale = 1;
+  int m_wanted_scale = 1;
+  int m_efb_scale = 1;  // less, where that took too much memory
+  TextureConfig m_efb_config;
 
   std::unique_ptr<AbstractTexture> m_efb_color_texture;
   std::unique_ptr<AbstractTexture> m_efb_convert_color_texture;

@@ -46,10 +46,12 @@ u32 CompressDepth(u32 depth, u32 format)
   return exponent << mantissa_bits | depth << (8 + known_bits) >> (32 - mantissa_bits);
 }
 
-void BeginPeek()
+/// False when there is nothing to read.
+bool BeginPeek()
 {
   g_vertex_manager->Flush();
   g_video_statistics.efb_peeks++;
+  return g_framebuffer_manager->HasEFB();
 }
 }  // namespace
 
@@ -60,7 +62,7 @@ void HardwareEFBInterface::ReinterpretPixelData(EFBReinterpretType type)
 
 void HardwareEFBInterface::PokeColor(u16 x, u16 y, u32 color)
 {
-  if (!MayAccess(x, y))
+  if (!MayAccess(x, y) || !g_framebuffer_manager->HasEFB())
     return;
   g_video_statistics.efb_pokes++;
   g_framebuffer_manager->PokeEFBColor(x, y, SwapRedAndBlue(color));
@@ -68,7 +70,7 @@ void HardwareEFBInterface::PokeColor(u16 x, u16 y, u32 color)
 
 void HardwareEFBInterface::PokeDepth(u16 x, u16 y, u32 depth)
 {
-  if (!MayAccess(x, y))
+  if (!MayAccess(x, y) || !g_framebuffer_manager->HasEFB())
     return;
   g_video_statistics.efb_pokes++;
   g_framebuffer_manager->PokeEFBDepth(x, y, AbstractGfx::ToHostDepth(depth));
@@ -76,14 +78,16 @@ void HardwareEFBInterface::PokeDepth(u16 x, u16 y, u32 depth)
 
 u32 HardwareEFBInterface::PeekColorInternal(u16 x, u16 y)
 {
-  BeginPeek();
+  if (!BeginPeek())
+    return 0;
   return AsStored(SwapRedAndBlue(g_framebuffer_manager->PeekEFBColor(x, y)),
                   bpmem.pe_control.pixel_format);
 }
 
 u32 HardwareEFBInterface::PeekDepthInternal(u16 x, u16 y)
 {
-  BeginPeek();
+  if (!BeginPeek())
+    return 0;
   const float host_depth = g_framebuffer_manager->PeekEFBDepth(x, y);
   const float fraction =
       g_backend_info.supports_reversed_depth_range ? host_depth : 1.0f - host_depth;

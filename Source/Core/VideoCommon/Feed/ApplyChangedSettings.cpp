@@ -1,7 +1,6 @@
 #include "VideoCommon/Feed/ApplyChangedSettings.h"
 
 #include "Core/System.h"
-#include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Gfx/ConfigChange.h"
 #include "VideoCommon/Present/Presenter.h"
@@ -62,9 +61,6 @@ void ApplyChangedSettings()
   // Also without a bit: the texture cache compares its settings itself.
   Core::System::GetInstance().GetVideoEvents().config_changed.Trigger(FindChanges(before, after));
   g_presenter->RecomputeTargetRectangle();
-
-  if (after.internal_resolution != before.internal_resolution)
-    g_framebuffer_manager->RecreateEFBTargets(after.internal_resolution);
 
   // Constants and pipeline keys are made of registers and settings together.
   MarkAllRegistersChanged();

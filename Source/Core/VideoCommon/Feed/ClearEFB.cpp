@@ -12,7 +12,7 @@ void ClearEFB()
   efb.FlushEFBPokes();
 
   const Common::Rectangle<int> rect = bpmem.CopyRectangle();
-  if (rect.IsEmpty())
+  if (rect.IsEmpty() || !efb.HasEFB())
     return;
 
   // A backend may clear by other means than a draw, and leave its scissor where it cleared.

@@ -129,6 +129,8 @@ void DrawModMaterials(TCacheEntry& entry, GraphicsModManager::Actions actions)
 void CopyEFB(const EFBCopyRequest& request)
 {
   g_vertex_manager->Flush();
+  if (!g_framebuffer_manager->HasEFB())
+    return;
 
   const std::optional<TextureFormat> texture_format = GetTextureFormatOfCopy(request.format);
   if (!texture_format)

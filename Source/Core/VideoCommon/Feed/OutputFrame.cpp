@@ -10,7 +10,6 @@
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Feed/ApplyChangedSettings.h"
-#include "VideoCommon/Feed/RegisterWrites.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/PerformanceMetrics.h"
@@ -66,7 +65,6 @@ void OutputFrame(u32 address, u32 width, u32 stride, u32 height, u64 ticks,
 {
   VideoEvents& events = Core::System::GetInstance().GetVideoEvents();
   PresentInfo info{.emulated_ticks = ticks, .due_time = due_time};
-  const int efb_scale = g_framebuffer_manager->GetEFBScale();
 
   g_gpu_request_queue.RunWaiting();
   g_vertex_manager->Flush();
@@ -89,14 +87,7 @@ void OutputFrame(u32 address, u32 width, u32 stride, u32 height, u64 ticks,
   MeasureFrame(info);
   g_video_statistics.ResetFrame();
   ApplyChangedSettings();
-
-  // By a setting, or because the automatic scale has followed the window or the picture.
-  g_presenter->FollowAutoScale();
-  if (g_framebuffer_manager->GetEFBScale() != efb_scale)
-  {
-    g_texture_cache->InvalidateAll();
-    MarkAllRegistersChanged();
-  }
+  g_framebuffer_manager->FollowScale();
 }
 
 void RequestScreenshot(std::string path)

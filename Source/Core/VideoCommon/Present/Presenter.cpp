@@ -124,34 +124,14 @@ void Presenter::ReadSurfaceInfo()
 
 void Presenter::SetBackbufferSize(int width, int height)
 {
-  const bool first = m_surface_width == 0 && m_surface_height == 0;
-  const bool changed = m_surface_width != width || m_surface_height != height;
   m_surface_width = width;
   m_surface_height = height;
-  OnBackbufferResized(changed, first);
-}
-
-void Presenter::OnBackbufferResized(bool changed, bool first)
-{
   RecomputeTargetRectangle();
-  if (first)
-    m_auto_internal_scale = ComputeAutoScale();  // the EFB is yet to be made
-  else if (changed)
-    FollowAutoScale();
-}
 
-void Presenter::FollowAutoScale()
-{
-  // A minimised window keeps its EFB: the size that it comes back with counts as its first.
-  if (m_draw_rect.IsEmpty())
-    return;
-
-  const u32 scale = ComputeAutoScale();
-  if (std::exchange(m_auto_internal_scale, scale) != scale &&
-      g_active_video_settings.internal_resolution == 0)
-  {
-    g_framebuffer_manager->RecreateEFBTargets(0);
-  }
+  // It may be another surface. Post-processing looks at the format itself.
+  const AbstractTextureFormat format = g_gfx->GetSurfaceInfo().format;
+  if (std::exchange(m_surface_format, format) != format && m_overlay_ui)
+    m_overlay_ui->BuildImGuiPipeline();
 }
 
 void Presenter::SetXFB(std::shared_ptr<TCacheEntry> xfb, u32 width, u32 height)

@@ -59,8 +59,6 @@ public:
   float ComputeDisplayAspect(bool allow_stretch) const;
   /// The smallest EFB scale at which the picture has a texel for each pixel that it covers.
   u32 ComputeAutoScale() const;
-  /// Rebuilds the EFB when the internal resolution is automatic and another scale fits now.
-  void FollowAutoScale();
   void RecomputeTargetRectangle();
 
   int GetSurfaceWidth() const { return m_surface_width; }
@@ -90,7 +88,6 @@ private:
   void OnConfigChanged(u32 changed_bits);
   void ClearFrameFlag() { m_frame_flag = false; }
   void ReadSurfaceInfo();
-  void OnBackbufferResized(bool changed, bool first);
   void ReleaseXFB();
 
   void DrawClippedXFB();
@@ -113,7 +110,6 @@ private:
   std::atomic<bool> m_surface_size_dirty = false;
 
   Rect m_draw_rect;
-  u32 m_auto_internal_scale = 1;
   std::shared_ptr<TCacheEntry> m_current_xfb;  // locked while it is held
   Rect m_current_xfb_rect{0, 0, 720, 576};     // in texels
   Size m_requested_window_size;

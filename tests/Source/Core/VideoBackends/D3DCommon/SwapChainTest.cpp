@@ -40,6 +40,7 @@ protected:
     Presented shown = GetPresented(static_cast<HWND>(video.window->GetInfo().render_surface));
     ExpectClearColour(shown);
     const SurfaceInfo surface = g_gfx->GetSurfaceInfo();
+    EXPECT_EQ(g_presenter->GetSurfaceFormat(), surface.format);
     EXPECT_EQ(std::pair(surface.width, surface.height), std::pair(shown.width, shown.height));
     EXPECT_EQ(surface.format,
               IsHDR(shown) ? AbstractTextureFormat::RGBA16F : AbstractTextureFormat::RGB10_A2);
@@ -169,6 +170,14 @@ TEST_P(DXGISwapChain, FollowsTheSettings)
   EXPECT_TRUE(IsHDR(both));
   EXPECT_EQ(both.layers, 2u);
   EXPECT_EQ(g_presenter->GetSurfaceWidth(), 9);
+
+  // Where the new window has no HDR.
+  GetSettings().has_hdr = false;
+  const auto second_window = ReplaceWindow(9, 5);
+  EXPECT_FALSE(IsHDR(Show().value()));
+  GetSettings().has_hdr = true;
+  const auto third_window = ReplaceWindow(9, 5);
+  EXPECT_TRUE(IsHDR(Show().value()));
 
   // A switch that fails falls back on neither.
   Fail("GetBuffer");

@@ -1,13 +1,17 @@
 #include "Common/GL/GLExtensions/GLExtensions.h"
 #include "Common/GL/GLHelpers.h"
 #include "Common/GL/GLInterfaceContext.h"
+#include "Core/Config/GraphicsSettings.h"
 #include "Source/Core/VideoBackends/OGL/Triangle.h"
 #include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoBackends/StartVideo.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
+#include "VideoCommon/Feed/OutputFrame.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "VideoCommon/VideoBackendBase.h"
+#include "VideoCommon/VideoSettings.h"
 #include "video/DisguisedGL.h"
 
 using testing::HasSubstr;
@@ -128,6 +132,32 @@ TEST(OpenGLStart, NeedsAWindowAndOutlivesIt)
   EXPECT_EQ(video.TakeAlerts(), "The window is gone, so OpenGL can't show the picture any more.\n");
   video.Stop();
   EXPECT_TRUE(video.Start(OPENGL));
+}
+
+TEST(OpenGLStart, ForgetsTheStereoOfTheLastRun)
+{
+  TestVideo video;
+  video.Set(GraphicsSettings::StereoMode, int(StereoMode::QuadBuffer));
+  EXPECT_TRUE(video.Start(OPENGL));
+  EXPECT_THAT(video.TakeAlerts(), HasSubstr("Can't find a suitable PixelFormat."));
+  video.Set(GraphicsSettings::StereoMode, int(StereoMode::Off));
+  EXPECT_TRUE(video.Start(OPENGL));
+  EXPECT_EQ(video.TakeAlerts(), "");
+}
+
+TEST(OpenGLStart, KeepsToAnEFBForWhichThereIsMemory)
+{
+  TestVideo video;
+  ASSERT_TRUE(StartAs(video, {.widest_storage = 1280}));
+  for (const int scale : {3, 2})
+  {
+    video.Set(GraphicsSettings::InternalResolution, scale);
+    OutputFrame(0, 2, 4, 2);
+    EXPECT_THAT(video.TakeAlerts(),
+                HasSubstr(scale == 3 ? "Failed to recreate EFB framebuffer" : ""));
+    EXPECT_EQ(g_framebuffer_manager->GetEFBScale(), scale == 3 ? 1 : 2);
+    EXPECT_EQ(Triangle().Draw(), Triangle::COLOUR);
+  }
 }
 
 TEST(OpenGLStart, BuildsAProgramOnAContextThatIsNotCore)

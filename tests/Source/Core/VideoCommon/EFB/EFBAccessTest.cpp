@@ -7,6 +7,7 @@
 #include "VideoCommon/EFB/EFBInterface.h"
 #include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Feed/ClearEFB.h"
+#include "VideoCommon/Feed/CopyEFB.h"
 #include "VideoCommon/Feed/OutputFrame.h"
 #include "VideoCommon/Gfx/DriverBugTable.h"
 #include "VideoCommon/VideoSettings.h"
@@ -255,4 +256,50 @@ TEST(FramebufferManager, DefersAnInvalidationToTheEndOfTheFrame)
   EXPECT_EQ(fetches_of_a_peek(), 0u);
   OutputFrame(0, 2, 4, 2, 0, {});
   EXPECT_EQ(fetches_of_a_peek(), 1u);
+}
+
+TEST(FramebufferManager, GoesOnWithoutAnEFB)
+{
+  RecordingBackend backend;
+  TestVideo video;
+  ASSERT_TRUE(video.Start(backend));
+  Scene scene;
+  const auto change_scale = [&](int scale)
+  {
+    backend.Forget();
+    video.Set(GraphicsSettings::InternalResolution, scale);
+    OutputFrame(0, 2, 4, 2);
+    // The old one's memory is free only when the GPU has done its draws.
+    const auto calls = backend.Calls();
+    EXPECT_LT(std::ranges::find(calls, "WaitForGPUIdle"),
+              std::ranges::find(calls, "CreateTexture EFB color texture"));
+  };
+
+  for (const char* const failing : {"CreateTexture EFB color", "CreateFramebuffer"})
+  {
+    scene.Quad({0, 0, 4, 4}, {1, 2, 3});
+    backend.failing_call = failing;
+    change_scale(3);
+    EXPECT_EQ(video.TakeAlerts(), "Failed to recreate EFB framebuffer\n");
+
+    backend.Forget();
+    scene.Clear({4, 5, 6}).Quad({0, 0, 4, 4}, {1, 2, 3}).Format(PixelFormat::RGBA6_Z24);
+    CopyEFB({.address = 0x300000, .format = EFBCopyFormat::XFB});
+    g_efb_interface->PokeColor(1, 1, 5);
+    g_efb_interface->PokeDepth(1, 1, 5);
+    EXPECT_EQ(g_efb_interface->PeekColor(1, 1), 0u);
+    EXPECT_EQ(g_efb_interface->PeekDepth(1, 1), 0u);
+    OutputFrame(0, 2, 4, 2);
+    EXPECT_THAT(backend.draws, testing::IsEmpty());
+
+    backend.failing_call = "";
+    change_scale(1);
+    scene.Quad({0, 0, 4, 4}, {1, 2, 3});
+    g_efb_interface->PeekColor(1, 1);
+    EXPECT_EQ(backend.Count("DrawIndexed"), 1u);
+  }
+  backend.failing_call = "CreateTexture EFB";
+  change_scale(2);
+  EXPECT_NE(video.TakeAlerts(), "");
+  video.Stop();
 }

@@ -167,7 +167,10 @@ TEST_F(Presenter, AutomaticScaleFollowsWindowAndPicture)
     OutputXFB();
   }
   EXPECT_EQ(backend.Count("CreateTexture EFB"), 0u);
+  // Not before the frame ends, whose picture the EFB holds.
   g_presenter->SetBackbufferSize(640, 480);
+  EXPECT_EQ(g_framebuffer_manager->GetEFBScale(), 3);
+  OutputXFB();
   EXPECT_EQ(g_framebuffer_manager->GetEFBScale(), 1);
 
   Start(0, 0);
@@ -224,6 +227,12 @@ TEST_F(Presenter, ReadsTheSurfaceFormatAnew)
   video.Set(GraphicsSettings::HDROutput, true);
   OutputXFB();
   EXPECT_EQ(g_presenter->GetSurfaceFormat(), AbstractTextureFormat::RGBA16F);
+
+  // A new window may lack it, and the overlay is drawn with one pipeline for each format.
+  backend.surface.format = AbstractTextureFormat::RGBA8;
+  backend.Forget();
+  g_presenter->SetBackbufferSize(640, 480);
+  EXPECT_EQ(backend.Count("CreatePipeline"), 1u);
 }
 
 TEST_F(Presenter, WaitsForTheDueTime)

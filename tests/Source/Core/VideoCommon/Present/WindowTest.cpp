@@ -70,6 +70,12 @@ TEST_P(InTheWindow, ThePictureStandsInItsRectangle)
   EXPECT_TRUE(ShowsCard(scene, {0, 0, 720, 540}));
   EXPECT_TRUE(ShowsCard(scene, {0, 0, 720, 540}));
   EXPECT_EQ(g_framebuffer_manager->GetEFBScale(), 2);
+
+  // The host draws the window anew while the game stands.
+  video.window->Resize(320, 240);
+  g_presenter->NotifySurfaceResized();
+  g_presenter->Present();
+  EXPECT_TRUE(ShowsCard(scene, {0, 0, 320, 240}));
 }
 
 TEST_P(InTheWindow, StereoModesShowBothEyes)
