@@ -22,7 +22,7 @@ void GetInteger(GLenum name, GLint* value)
 void AllocateStorage(GLenum target, GLsizei levels, GLenum format, GLsizei width, GLsizei height,
                      GLsizei layers)
 {
-  if (s_disguise.widest_storage == 0 || width <= s_disguise.widest_storage)
+  if (s_disguise.tallest_storage == 0 || height <= s_disguise.tallest_storage)
     s_real_allocate_storage(target, levels, format, width, height, layers);
 }
 

@@ -17,8 +17,8 @@ struct GLDisguise
   int version = 0;
   std::set<std::string> hidden_extensions = {};
   std::set<std::string> missing_functions = {};
-  /// Wider arrays of textures get no memory; 0 leaves them.
-  int widest_storage = 0;
+  /// Taller arrays of textures get no memory; 0 leaves them.
+  int tallest_storage = 0;
   /// Answers of `glGetIntegerv`.
   std::map<unsigned, int> integers = {};
 };

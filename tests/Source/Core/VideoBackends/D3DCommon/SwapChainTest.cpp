@@ -176,7 +176,7 @@ TEST_P(DXGISwapChain, FollowsTheSettings)
   const auto second_window = ReplaceWindow(9, 5);
   EXPECT_FALSE(IsHDR(Show().value()));
   GetSettings().has_hdr = true;
-  const auto third_window = ReplaceWindow(9, 5);
+  Activate(ConfigChange::HDR);
   EXPECT_TRUE(IsHDR(Show().value()));
 
   // A switch that fails falls back on neither.

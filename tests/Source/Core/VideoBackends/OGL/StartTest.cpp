@@ -138,7 +138,7 @@ TEST(OpenGLStart, ForgetsTheStereoOfTheLastRun)
 {
   TestVideo video;
   video.Set(GraphicsSettings::StereoMode, int(StereoMode::QuadBuffer));
-  EXPECT_TRUE(video.Start(OPENGL));
+  EXPECT_FALSE(video.Start(OPENGL));
   EXPECT_THAT(video.TakeAlerts(), HasSubstr("Can't find a suitable PixelFormat."));
   video.Set(GraphicsSettings::StereoMode, int(StereoMode::Off));
   EXPECT_TRUE(video.Start(OPENGL));
@@ -148,7 +148,7 @@ TEST(OpenGLStart, ForgetsTheStereoOfTheLastRun)
 TEST(OpenGLStart, KeepsToAnEFBForWhichThereIsMemory)
 {
   TestVideo video;
-  ASSERT_TRUE(StartAs(video, {.widest_storage = 1280}));
+  ASSERT_TRUE(StartAs(video, {.tallest_storage = 1056}));
   for (const int scale : {3, 2})
   {
     video.Set(GraphicsSettings::InternalResolution, scale);
