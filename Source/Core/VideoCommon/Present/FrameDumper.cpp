@@ -164,27 +164,28 @@ void FrameDumper::WorkerLoop()
                "option. Frames will be saved as PNG images instead.");
   }
 
-  std::optional<bool> may_write_sequence;
+  bool has_begun_sequence = false, is_refused = false;
   for (m_frame_ready.Wait(); m_worker_running; m_frame_ready.Wait())
   {
     if (const auto& path = m_frame.screenshot_path; path && WriteFramePNG(m_frame, *path))
       OnScreenMessages::AddMessage("Screenshot saved to " + *path, 2000, OnScreenMessages::YELLOW);
     FinishScreenshot(m_frame);
 
-    if (m_frame.in_sequence && !may_write_sequence)
+    if (m_frame.in_sequence && !has_begun_sequence)
     {
-      may_write_sequence = BeginImageSequence();
-      if (!*may_write_sequence)
+      has_begun_sequence = true;
+      is_refused = !BeginImageSequence();
+      if (is_refused)
         Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::DumpFrames, false);
     }
-    if (m_frame.in_sequence && *may_write_sequence)
+    if (m_frame.in_sequence && !is_refused)
     {
       WriteFramePNG(m_frame, GetImageFileName());
       ++m_image_index;
     }
     // A refusal holds for the frames that were captured before it, not for the next sequence.
-    if (!m_frame.in_sequence && may_write_sequence == false)
-      may_write_sequence.reset();
+    if (!m_frame.in_sequence && is_refused)
+      has_begun_sequence = is_refused = false;
     m_frame_done.Set();
   }
 }
