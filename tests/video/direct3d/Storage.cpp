@@ -266,7 +266,8 @@ void View::CheckFits(const Storage& resource) const
                    u64(elements) * GetBlockBytes(format), "the elements of a view");
     return;
   }
-  Require(level < resource.shape.levels && u64(first_layer) + layers <= resource.shape.layers &&
+  Require(levels != 0 && u64(level) + levels <= resource.shape.levels &&
+              u64(first_layer) + layers <= resource.shape.layers &&
               GetBlockBytes(format) == GetBlockBytes(resource.shape.format),
           "a view doesn't fit '{}'", resource.name);
 }

@@ -82,7 +82,7 @@ struct View
   bool is_null = true;
   std::weak_ptr<Storage> storage{};
   DXGI_FORMAT format = DXGI_FORMAT_UNKNOWN;
-  u32 level = 0, first_layer = 0, layers = 1;
+  u32 level = 0, levels = 1, first_layer = 0, layers = 1;
   u32 first_element = 0, elements = 0;
   D3D_SAMPLER_DESC sampler{};
 
@@ -93,6 +93,8 @@ struct View
     View view{.is_null = !storage, .storage = storage, .format = description.Format};
     if constexpr (requires { description.MipSlice; })
       view.level = description.MipSlice;
+    if constexpr (requires { description.MostDetailedMip; })
+      view.level = description.MostDetailedMip, view.levels = description.MipLevels;
     if constexpr (requires { description.NumElements; })
       view.first_element = description.FirstElement, view.elements = description.NumElements;
     if (IsArray(description.ViewDimension))

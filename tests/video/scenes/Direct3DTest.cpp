@@ -235,16 +235,18 @@ TEST_P(BothDirect3Ds, TellTheGPUAllThatAPixelDependsOn)
   scene.Scissor({3, 4, 50, 60}).Texture(Noise(8, 4, 1));
   scene.LoadTexture(0, {Noise(8, 4, 1), Noise(4, 2, 2), Noise(2, 1, 3)});
   const u32 wrap = u32(WrapMode::Repeat) | u32(WrapMode::Mirror) << 2;
-  scene.BP(BP_TEX_MODE0, wrap | u32(MipMode::Point) << 5 | 1 << 7 | 48 << 9);
+  scene.BP(BP_TEX_MODE0, wrap | u32(MipMode::Linear) << 5 | 1 << 7 | 48 << 9);
   scene.BP(BP_TEX_MODE1, 8 | 28 << 8);
   const Scene::Vertex a{Scene::At(1, 1)}, b{Scene::At(9, 1)}, c{Scene::At(1, 9)};
-  scene.Draw(GXPrimitive::Triangles, {a, b, c}).Draw(GXPrimitive::Lines, {a, b});
+  scene.Draw(GXPrimitive::Triangles, {a, b, c});
+  scene.BP(BP_TEX_MODE0, 2 << 19, 3 << 19).Draw(GXPrimitive::Lines, {a, b});
   scene.Draw(GXPrimitive::Points, {c}).Flush();
   const std::vector draws = TakeEmulated(recorded);
   ASSERT_EQ(draws.size(), 3u);
 
   const Draw& draw = draws[0];
   const D3D_SAMPLER_DESC& sampler = draw.pixel.samplers.at(0);
+  const D3D_SAMPLER_DESC& anisotropic = draws[1].pixel.samplers.at(0);
   const Resource& view = draw.pixel.textures.at(0);
   const struct
   {
@@ -253,7 +255,9 @@ TEST_P(BothDirect3Ds, TellTheGPUAllThatAPixelDependsOn)
   } fields[] = {
       {"address of s", double(sampler.AddressU), D3D_TEXTURE_ADDRESS_WRAP},
       {"address of t", double(sampler.AddressV), D3D_TEXTURE_ADDRESS_MIRROR},
-      {"filter", double(sampler.Filter), D3D_FILTER_MIN_LINEAR},
+      {"filter", double(sampler.Filter), D3D_FILTER_MIN_LINEAR | D3D_FILTER_MIP_LINEAR},
+      {"anisotropic filter", double(anisotropic.Filter), D3D_FILTER_ANISOTROPIC},
+      {"anisotropy", double(anisotropic.MaxAnisotropy), 4},
       {"bias", sampler.MipLODBias, 1.5},
       {"least level", sampler.MinLOD, 0.5},
       {"highest level", sampler.MaxLOD, 1.75},
@@ -264,6 +268,7 @@ TEST_P(BothDirect3Ds, TellTheGPUAllThatAPixelDependsOn)
       {"topology of triangles", double(draw.topology), D3D_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP},
       {"topology of lines", double(draws[1].topology), D3D_PRIMITIVE_TOPOLOGY_LINELIST},
       {"topology of points", double(draws[2].topology), D3D_PRIMITIVE_TOPOLOGY_POINTLIST},
+      {"use of the scissor", double(IsTwelve() || draw.rasterizer.ScissorEnable), 1},
       {"left of the scissor", double(draw.scissor.left), 3},
       {"top of the scissor", double(draw.scissor.top), 4},
       {"right of the scissor", double(draw.scissor.right), 50},
