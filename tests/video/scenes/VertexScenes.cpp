@@ -77,18 +77,25 @@ void DrawLitSquares(Sheet& sheet, const Cell& cell, u32 number)
 void AddLightings(Sheet& sheet)
 {
   sheet.UseTwoColours();
-  sheet.AddPanel(
-      "a white light at 60 degrees", {.colour = 2},
-      [&](const Cell& cell)
-      {
-        sheet.XF(XF_LIGHTS + 3, {~0u}).XFFloats(XF_LIGHTS + 10, {0, 8660, 5000});
-        sheet.XF(XF_AMBIENT_COLORS, {0x00400000}).XF(XF_COLOR_CHANNELS, {0x107});
-        sheet.Mosaic(cell, 8, {.normals = 1},
-                     [] {
-                       return FullVertex{.position = {0, 0, 0.5f}, .colours = {{{200, 200, 100}}}};
-                     });
-        sheet.Know(cell.Centre(), {100, 150, 50});
-      });
+  sheet.AddPanel("a white light at 60 degrees, and at 30 by another matrix", {.colour = 2},
+                 [&](const Cell& cell)
+                 {
+                   sheet.XF(XF_LIGHTS + 3, {~0u}).XFFloats(XF_LIGHTS + 10, {0, 8660, 5000});
+                   sheet.XF(XF_AMBIENT_COLORS, {0x00400000}).XF(XF_COLOR_CHANNELS, {0x107});
+                   // There are half as many rows for normals as for positions. These turn +z to +y.
+                   constexpr u8 TURNED = 32 + 3;
+                   sheet.XFFloats(4 * TURNED, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0});
+                   sheet.XFFloats(XF_NORMAL_MATRICES + 3 * 3, {1, 0, 0, 0, 0, 1, 0, -1, 0});
+                   FullVertex vertex{.position = {0, 0, 0.5f}, .colours = {{{200, 200, 100}}}};
+                   sheet.Mosaic(cell, 8, {.normals = 1, .matrix_indices = true},
+                                [&]
+                                {
+                                  vertex.position_matrix ^= TURNED;
+                                  return vertex;
+                                });
+                   sheet.Know({cell.left, cell.top}, {173, 200, 87});
+                   sheet.Know(cell.Centre(), {100, 150, 50});
+                 });
   for (u32 i = 0; i < 40; ++i)
     sheet.AddPanel("random lights", {}, [&](const Cell& cell) { DrawLitSquares(sheet, cell, i); });
 }
