@@ -6,6 +6,7 @@
 #include "Common/Files/UserPaths.h"
 #include "Common/Memory/Memory.h"
 #include "Common/Version.h"
+#include "Core/Core.h"
 #include "Core/System.h"
 #include "VideoCommon/Draw/GeometryShaderManager.h"
 #include "VideoCommon/Draw/PixelShaderManager.h"
@@ -117,7 +118,11 @@ bool VideoBackendBase::InitSharedVideo(std::unique_ptr<AbstractGfx> gfx,
     return false;
   }
   Core::System& system = Core::System::GetInstance();
-  InitializeEmulatedGPU(system);
+  {
+    // A guest that runs is writing into the gather pipe.
+    const Core::CPUThreadGuard guard(system);
+    InitializeEmulatedGPU(system);
+  }
 
   if (g_video_settings.dump_textures)
   {

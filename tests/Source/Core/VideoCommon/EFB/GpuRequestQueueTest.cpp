@@ -88,7 +88,7 @@ TEST_F(RequestQueue, AnswersZeroWhenTheVideoStops)
 
 namespace
 {
-/// The guest does nothing but read the first pixel into r6.
+/// The guest does nothing but write into the gather pipe and read the first pixel into r6.
 class GuestThatPeeks : public testing::TestWithParam<Renderer>
 {
 protected:
@@ -98,9 +98,11 @@ protected:
   {
     constexpr u32 CODE = 0x3000;
     constexpr u32 program[] = {
+        0x3C800C01,  // lis  r4, 0x0C01
         0x3C600800,  // lis  r3, 0x0800
+        0x90E48000,  // stw  r7, -0x8000(r4)
         0x80C30000,  // lwz  r6, 0(r3)
-        0x4BFFFFFC,  // b    -4
+        0x4BFFFFF8,  // b    -8
     };
     {
       const Core::CPUThreadGuard guard(video.system);
@@ -159,7 +161,7 @@ TEST_P(GuestThatPeeks, GoesOnWhateverTheVideoThreadDoes)
     {
       scene.Clear(colour);
       const u32 expected = GetParam().draws_pixels ? colour.ToARGB() & 0xFFFFFF : 0;
-      EXPECT_EQ(PixelDuring([] { OutputFrame(0, 2, 4, 2, 0, {}); }), expected);
+      EXPECT_EQ(PixelDuring([] { OutputFrame(0x1000, 2, 4, 2); }), expected);
       EXPECT_EQ(PixelDuring([&] { const Core::CPUThreadGuard guard(video.system); }), expected);
       const auto pause = [&]
       {
