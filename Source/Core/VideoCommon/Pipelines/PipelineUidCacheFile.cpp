@@ -16,18 +16,19 @@ void PipelineUidCacheFile::Close()
   m_lock.reset();
 }
 
-bool PipelineUidCacheFile::Claim(const std::string& path)
+std::vector<PipelineUid> PipelineUidCacheFile::OpenAndRead(const std::string& path)
 {
   Close();
-  return !m_lock.emplace(path).IsTaken();
-}
-
-std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::OpenAndRead(const std::string& path)
-{
-  auto uids = Claim(path) && m_file.Open(path, "rb+") ? Read() : std::nullopt;
-  if (!uids)
-    Close();
-  return uids;
+  if (m_lock.emplace(path).IsTaken())
+    return {};
+  if (m_file.Open(path, "rb+"))
+  {
+    if (auto uids = Read())
+      return *std::move(uids);
+  }
+  m_file.Open(path, "wb");
+  m_file.WriteBytes(HEADER.data(), HEADER.size());
+  return {};
 }
 
 std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::Read()
@@ -53,14 +54,6 @@ std::optional<std::vector<PipelineUid>> PipelineUidCacheFile::Read()
   if (!m_file.Seek(size, FileUtil::StdioFile::Origin::Begin))
     return std::nullopt;
   return uids;
-}
-
-void PipelineUidCacheFile::Create(const std::string& path)
-{
-  if (!Claim(path))
-    return;
-  m_file.Open(path, "wb");
-  m_file.WriteBytes(HEADER.data(), HEADER.size());
 }
 
 void PipelineUidCacheFile::AppendPipelineUid(const PipelineUid& uid)

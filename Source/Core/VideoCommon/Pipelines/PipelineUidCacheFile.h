@@ -14,17 +14,13 @@
 class PipelineUidCacheFile
 {
 public:
-  /// Leaves out damaged records. Nothing, and no open file, when it is damaged as a whole or
-  /// missing.
-  std::optional<std::vector<PipelineUid>> OpenAndRead(const std::string& path);
-  /// Starts it anew.
-  void Create(const std::string& path);
+  /// Leaves out damaged records. Starts the file anew when it is damaged as a whole or missing.
+  std::vector<PipelineUid> OpenAndRead(const std::string& path);
   /// Does nothing without an open file.
   void AppendPipelineUid(const PipelineUid& uid);
   void Close();
 
 private:
-  bool Claim(const std::string& path);
   std::optional<std::vector<PipelineUid>> Read();
 
   std::optional<FileUtil::FileLock> m_lock;  // goes after the file

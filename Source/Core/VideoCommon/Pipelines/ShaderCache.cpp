@@ -94,17 +94,14 @@ public:
     if (folder.empty())
       return;
     const std::string path = folder + Config::GetGameId() + ".uidcache";
-    if (const auto uids = uid_file.OpenAndRead(path))
+    const std::vector<PipelineUid> uids = uid_file.OpenAndRead(path);
+    if (uids.empty())
     {
-      for (const PipelineUid& uid : *uids)
-        specialized.Expect(uid);
-    }
-    else
-    {
-      uid_file.Create(path);
       for (const PipelineUid& uid : specialized.GetKnownUids())
         uid_file.AppendPipelineUid(uid);
     }
+    for (const PipelineUid& uid : uids)
+      specialized.Expect(uid);
     LogInfo(LogType::Video, "Read {} pipeline UIDs from {}", specialized.GetKnownUids().size(),
             path);
   }

@@ -102,7 +102,7 @@ TEST_F(ShaderCacheTest, PrecompilesWhatTheGameHasUsedAndSkipsDamagedRecords)
   g_video_settings.wait_for_shaders_before_starting = true;
   ASSERT_TRUE(video.Start(backend));
   DrawScene();
-  PipelineUidCacheFile().Create(UidCachePath());  // as a second program would
+  PipelineUidCacheFile().OpenAndRead(UidCachePath());  // as a second program would
   video.Stop();
   std::string sound;
   ASSERT_TRUE(FileUtil::LoadFileContents(UidCachePath(), &sound));
