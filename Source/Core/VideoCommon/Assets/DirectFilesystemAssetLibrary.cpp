@@ -292,9 +292,9 @@ void DirectFilesystemAssetLibrary::SetAssetFiles(const std::string& asset_id, As
   {
     std::lock_guard lock(m_path_index_lock);
     for (const auto& [kind, path] : old_files)
-      m_asset_id_by_path.erase(ToIndexKey(path));
+      m_asset_ids_by_path[ToIndexKey(path)].erase(asset_id);
     for (const auto& [kind, path] : files)
-      m_asset_id_by_path[ToIndexKey(path)] = asset_id;
+      m_asset_ids_by_path[ToIndexKey(path)].insert(asset_id);
   }
   std::lock_guard lock(m_asset_files_lock);
   m_asset_files[asset_id] = std::move(files);
@@ -311,7 +311,10 @@ void DirectFilesystemAssetLibrary::OnPathChanged(std::string_view path)
 {
   const std::string key = ToIndexKey(path);
   std::lock_guard lock(m_path_index_lock);
-  if (const auto found = m_asset_id_by_path.find(key); found != m_asset_id_by_path.end())
-    Core::System::GetInstance().GetCustomResourceManager().ReloadAsset(found->second);
+  const auto found = m_asset_ids_by_path.find(key);
+  if (found == m_asset_ids_by_path.end())
+    return;
+  for (const std::string& asset_id : found->second)
+    Core::System::GetInstance().GetCustomResourceManager().ReloadAsset(asset_id);
 }
 }  // namespace VideoCommon

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -37,6 +38,6 @@ private:
   std::map<std::string, AssetFileMap> m_asset_files;
 
   std::mutex m_path_index_lock;  // the asset cache's dirty lock is taken inside it
-  std::map<std::string, std::string> m_asset_id_by_path;
+  std::map<std::string, std::set<std::string>> m_asset_ids_by_path;
 };
 }  // namespace VideoCommon

@@ -160,7 +160,7 @@ TEST_P(Materials, APassKnowsItsSurroundingsAndHasZerosForWhatTheMaterialLacks)
 #endif
     bool is_right = source_resolution == vec4(128, 64, 1.0 / 128.0, 1.0 / 64.0) &&
                     target_resolution == source_resolution && window_resolution.x >= 1.0 &&
-                    abs(source_region.w) == 1.0 && source_layer == 0 && time == 0u &&
+                    source_region == vec4(0, 0, 1, 1) && source_layer == 0 && time == 0u &&
                     graphics_api == api && efb_scale == 2u && flag && pair == ivec2(-3, 4) &&
                     lacking == vec4(0);
     frag_output.main = is_right ? texture(samp_unnamed, vec3(0)) : vec4(1, 0, 0, 1);
@@ -287,6 +287,24 @@ TEST_P(Materials, OutliveATextureThatTheyHaveDropped)
   manager.ReloadAsset("paper");
   ASSERT_TRUE(becomes(texture, Resource::State::Failed, false));
   EXPECT_TRUE(becomes(material, Resource::State::Ready, true)) << video.TakeLog();
+}
+
+TEST_P(Materials, FollowAFileThatTheyShare)
+{
+  WriteMaterialMod("mod", SMALL_FRAME, "frag_output.main.r = 1.0;");
+  std::filesystem::copy(folders / "mod/material.json", folders / "mod/next.json");
+  Edit("mod/next.json", "mod shader", "next shader");
+  WriteMaterial("mod", "", "", "next");
+  Edit("mod/metadata.json", R"("assets": [)", R"("assets": [
+      {"name": "next", "data": {"metadata": "next.json"}},
+      {"name": "next shader", "data": {"metadata": "shader.json", "vertex_shader": "shader.vert",
+                                       "pixel_shader": "shader.frag"}},)");
+  Add("mod");
+  Start();
+  ASSERT_TRUE(FrameBecomes(BLACK, RED)) << video.TakeLog();
+  // Each pass adds its half.
+  Edit("mod/shader.frag", "r = 1.0", "g += 0.5");
+  EXPECT_TRUE(FrameBecomes(BLACK, GREEN)) << video.TakeLog();
 }
 
 TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
