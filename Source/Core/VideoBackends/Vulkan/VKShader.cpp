@@ -9,6 +9,7 @@
 #include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoBackends/Vulkan/ObjectCache.h"
 #include "VideoBackends/Vulkan/ShaderSource.h"
+#include "VideoCommon/Gfx/BackendValidation.h"
 #include "VideoCommon/ShaderGen/Spirv.h"
 
 namespace Vulkan
@@ -40,12 +41,14 @@ std::unique_ptr<VKShader> VKShader::CreateFromSource(ShaderStage stage, std::str
   std::optional<Spirv::Code> code = STAGES[stage].compile(
       BuildVulkanShaderSource(source, *STAGES[stage].header, subgroups), APIType::Vulkan,
       subgroups ? Spirv::Version::V1_3 : Spirv::Version::V1_0, includes);
-  if (!code || stage == ShaderStage::Compute)
-    return code ? CreateShaderObject(stage, std::move(*code), name) : nullptr;
+  std::optional<std::vector<DescriptorUse>> uses = code ? FindDescriptorUses(*code) : std::nullopt;
+  if (!uses)
+    return nullptr;
+  // They would make up a fifth of the disk cache.
+  if (!g_backend_validation)
+    Spirv::RemoveNames(*code);
 
-  std::optional<std::vector<DescriptorUse>> uses = FindDescriptorUses(*code);
-  std::unique_ptr<VKShader> shader =
-      uses ? CreateShaderObject(stage, std::move(*code), name) : nullptr;
+  std::unique_ptr<VKShader> shader = CreateShaderObject(stage, std::move(*code), name);
   if (shader)
     shader->m_descriptor_uses = std::move(*uses);
   return shader;

@@ -28,7 +28,7 @@ public:
 
   std::vector<u8> GetBinary() const override;
   VkPipelineShaderStageCreateInfo GetStageInfo() const;
-  /// Of a graphics shader that was made from source: binaries are our own.
+  /// Of a shader that was made from source: binaries are our own.
   const std::vector<DescriptorUse>& GetDescriptorUses() const { return m_descriptor_uses; }
   VkPipeline GetComputePipeline() const { return m_compute_pipeline; }
 

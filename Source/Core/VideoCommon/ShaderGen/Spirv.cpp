@@ -1,5 +1,6 @@
 #include "VideoCommon/ShaderGen/Spirv.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <fstream>
@@ -8,6 +9,7 @@
 #include <glslang/Public/ResourceLimits.h>
 #include <glslang/Public/ShaderLang.h>
 #include <glslang/SPIRV/GlslangToSpv.h>
+#include <glslang/SPIRV/spirv.hpp>
 
 #include "Common/Alert.h"
 #include "Common/Files/FileUtil.h"
@@ -88,7 +90,7 @@ public:
     options.generateDebugInfo = debugging;
     options.validate = debugging;
     options.disableOptimizer = debugging;
-    // Names remain for Vulkan, whose backend tells by them what a shader has declared wrongly.
+    // Vulkan's backend tells by the names what a shader has declared wrongly, then removes them.
     options.stripDebugInfo = !debugging && m_api != APIType::Vulkan;
 
     Code code;
@@ -201,5 +203,21 @@ std::optional<Code> CompileComputeSource(std::string_view source, APIType api, V
                                          ShaderIncludeHandler* includes)
 {
   return CompileSourceForStage(EShLangCompute, api, version, "cs", source, includes);
+}
+
+void RemoveNames(Code& code)
+{
+  constexpr std::size_t HEADER_SIZE = 5;
+  std::size_t kept = HEADER_SIZE;
+  for (std::size_t at = kept, length; at < code.size(); at += length)
+  {
+    length = code[at] >> spv::WordCountShift;
+    const u32 operation = code[at] & spv::OpCodeMask;
+    if (operation == spv::OpName || operation == spv::OpMemberName)
+      continue;
+    std::copy_n(&code[at], length, &code[kept]);
+    kept += length;
+  }
+  code.resize(kept);
 }
 }  // namespace Spirv

@@ -30,4 +30,7 @@ std::optional<Code> CompileFragmentSource(std::string_view source, APIType api, 
                                           ShaderIncludeHandler* includes);
 std::optional<Code> CompileComputeSource(std::string_view source, APIType api, Version version,
                                          ShaderIncludeHandler* includes);
+
+/// Takes out the names of variables and members, which only people read.
+void RemoveNames(Code& code);
 }  // namespace Spirv

@@ -5,6 +5,7 @@
 #include "Common/Files/RegularFile.h"
 #include "CompileAsVulkan.h"
 #include "FileTree.h"
+#include "VideoBackends/Vulkan/DescriptorUses.h"
 #include "VideoCommon/ShaderGen/ShaderIncludeHandler.h"
 #include "VideoCommon/VideoSettings.h"
 #include "video/RecordingBackend.h"
@@ -66,6 +67,23 @@ TEST_F(SpirvCompiler, KeepsTheSourceAndValidatesOnlyWithTheValidationLayer)
     EXPECT_EQ(bytes.find("a remark") != bytes.npos, validation);
     EXPECT_EQ((*code)[1], 0x10300u);
     EXPECT_EQ(video.TakeLog(), "");
+  }
+}
+
+TEST_F(SpirvCompiler, GivesVulkanNamesThatCanBeRemoved)
+{
+  auto code = CompileAsVulkan(ShaderStage::Pixel, R"(
+SAMPLER_BINDING(3) uniform sampler2D picture;
+FRAGMENT_OUTPUT_LOCATION(0) out vec4 colour;
+void main() { colour = texture(picture, vec2(0)); })");
+  ASSERT_TRUE(code);
+  for (const char* const name : {"picture", ""})
+  {
+    const auto uses = Vulkan::FindDescriptorUses(*code);
+    ASSERT_TRUE(uses && uses->size() == 1);
+    EXPECT_EQ(uses->front().name, name);
+    EXPECT_EQ(uses->front().binding, 3u);
+    Spirv::RemoveNames(*code);
   }
 }
 
