@@ -250,6 +250,8 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
       {"lri AR1, 5; lri IX1, 3; srrn AR1, AC0.M; lr AC0.H, 5; mrr AC0.L, AR1", 0x9'0000,
        0x09'0009'0008, 0},
       {"srsh 5, AC0.H; lr AC0.L, 5", 0x12'0000'0000, 0x12'0000'0012, 0},
+      {"lri CR, 1; srs 5, AC0.M; lr AC0.L, 0x105", 0x9'0000, 0x9'0009, 0},
+      {"lri CR, 1; sr 0x105, AC0.M; lrs AC0.L, 5", 0x9'0000, 0x9'0009, 0},
 
       {"lri AX0.L, 0x8000; mrr AX0.H, AX0.L; mul AX0.L, AX0.H; movp ACC0", 0, 0x8000'0000, 0x10},
       {"lri AX0.H, 3; m0; mulaxh; mulmv AX1.L, AX1.H, ACC0", 0, 9, 0x20},
@@ -274,6 +276,7 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
        0x20},
       {"lri AC1.M, 2; lri AX1.H, 5; lri PROD.L, 3; mulcmv AC1.M, AX1.H, ACC0; addp ACC0", 7, 23,
        0x20},
+      {"lri AX0.L, 3; lri AX1.L, 5; lri PROD.L, 1; maddx AX0.L, AX1.L; movp ACC0", 0, 31, 0x20},
       {"lri AX1.H, 5; mulc AC0.M, AX1.H; movp ACC0", 0x3'0000, 30, 0x20},
       {"lri AX1.H, 5; lri PROD.L, 1; maddc AC0.M, AX1.H; movp ACC0", 0x3'0000, 31, 0x20},
       {"lri AX1.H, 5; lri PROD.L, 1; msubc AC0.M, AX1.H; movnp ACC0", 0x3'0000, 29, 0x20},
@@ -281,6 +284,7 @@ TEST_P(EveryDSPEngine, LeavesTheseAccumulatorsAndFlags)
 
       {"lri AR1, 5; nx'dr : AR1; mrr AC0.L, AR1", 0, 4, 0},
       {"lri AR1, 5; nx'ir : AR1; mrr AC0.L, AR1", 0, 6, 0},
+      {"lri AR1, 5; lri IX1, 3; nx'nr : AR1; mrr AC0.L, AR1", 0, 8, 0},
       {"lri AC1.M, 7; nx'mv : AX1.H, AC1.M; mrr AC0.L, AX1.H", 0, 7, 0},
       {"lri AR1, 5; lri IX1, 3; nx'sn : AR1, AC0.M; lr AC0.H, 5; mrr AC0.L, AR1", 0x9'0000,
        0x09'0009'0008, 0},
