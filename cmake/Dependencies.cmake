@@ -60,9 +60,10 @@ import_library(curl::headers curl/curl.h)
 
 # Debian's CMake package of glslang fails without the command-line tools, so pkg-config describes it.
 # The library has no type information: a file that uses its classes needs -fno-sanitize=vptr.
-pkg_check_modules(glslang REQUIRED IMPORTED_TARGET spirv glslang)
+# An embedding project may have a `PkgConfig::glslang` of its own, without `spirv`.
+pkg_check_modules(glslang_with_spirv REQUIRED IMPORTED_TARGET spirv glslang)
 import_library(glslang::glslang glslang/Public/ShaderLang.h glslang-default-resource-limits)
-target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang)
+target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang_with_spirv)
 
 # What only the launcher calls; a program which embeds the core may have its own.
 if(PROJECT_IS_TOP_LEVEL)
