@@ -16,7 +16,7 @@ struct DescriptorUse
   u32 set;
   u32 binding;
   u32 count;
-  VkDescriptorType type;  // `VK_DESCRIPTOR_TYPE_MAX_ENUM` for what none of our layouts has
+  VkDescriptorType type;  // `VK_DESCRIPTOR_TYPE_MAX_ENUM` for what no draw can have
 };
 
 /// Only what the code touches: an unused declaration needs no descriptor. Nothing when the code

@@ -280,17 +280,17 @@ TEST_P(TexturePack, AHostileOneCostsLogLinesAndNothingElse)
   mkfifo((hostile / (names[2] + "_mip1.png")).c_str(), 0600);
   hostile.Write(names[3] + ".dds", Patched(dds, {{DDS_WIDTH, 32769}, {DDS_HEIGHT, 32768}}));
   hostile.Write(names[4] + ".dds", AsCubeMap(dds));
-  hostile.Write(names[5] + ".png", ReadWholeFile(Edit(names[5], "-scale 400%", "large.png")));
+  hostile.Write(names[5] + ".png", ReadWholeFile(Edit(names[5], "-scale 3200%", "large.png")));
   fs::create_symlink("/", hostile / "root");
   fs::create_symlink(".", hostile / "itself");
 
   AddAndStart(pack);
   AddAndStart(hostile);
-  g_backend_info.max_texture_size = 64;
+  g_backend_info.max_texture_size = 1000;
   const std::vector<std::string> lines = {"_mip1' failed to load",
                                           "could not load dds texture",
                                           "more slices than expected",
-                                          "128x128 is too large",
+                                          "1024x1024 is too large",
                                           names[0] + ".png: it is not a regular file",
                                           names[1] + ".dds: it is not a regular file"};
   std::string log = AwaitLog(views, lines);
