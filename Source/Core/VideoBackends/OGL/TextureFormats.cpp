@@ -61,7 +61,7 @@ GLenum ToGLPixelFormat(AbstractTextureFormat format)
 
 GLenum ToGLReadFormat(const TextureConfig& config)
 {
-  // On ES by GL_EXT_read_format_bgra, which drivers have had since before version 3.
+  // ES needs GL_EXT_read_format_bgra for that, so copies to guest memory are drawn into RGBA8.
   return config.IsRenderTarget() ? LookUp(config.format).pixel_format
                                  : ToGLPixelFormat(config.format);
 }

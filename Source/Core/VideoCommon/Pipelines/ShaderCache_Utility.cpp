@@ -128,7 +128,7 @@ const AbstractPipeline* ShaderCache::GetEFBCopyToRAMPipeline(const EfbCopyToRamP
     return CompileUtilityPipeline(
         GetScreenQuadVS(), nullptr, GenerateEncodingShader(params, m_api_type),
         fmt::format("EFB copy to RAM pixel shader: {}", params),
-        RenderState::GetColorFramebufferState(AbstractTextureFormat::BGRA8));
+        RenderState::GetColorFramebufferState(AbstractTextureFormat::RGBA8));
   };
   return FindOrBuild(m_copy_to_ram_pipelines, params, build);
 }

@@ -94,7 +94,7 @@ bool TextureCacheBase::CreateUtilityTextures()
 {
   m_efb_encoding_texture = g_gfx->CreateTexture({.width = MAX_COPY_BYTES_PER_ROW / 4,
                                                  .height = MAX_COPY_ROWS,
-                                                 .format = AbstractTextureFormat::BGRA8,
+                                                 .format = AbstractTextureFormat::RGBA8,
                                                  .flags = AbstractTextureFlag_RenderTarget},
                                                 "EFB encoding texture");
   if (!m_efb_encoding_texture)

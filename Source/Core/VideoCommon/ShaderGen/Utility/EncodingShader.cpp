@@ -52,31 +52,29 @@ constexpr std::string_view BODY_MACROS = R"(
 #define TOP_BITS(value, count) floor((value) * 255.0 / exp2(8.0 - count))
 )";
 
-// In the bodies, b, g, r and a of `ocol0` are the bytes 0 to 3, and CHANNELS is the format's
+// In the bodies, the channels of `ocol0` are the bytes 0 to 3, and CHANNELS is the format's
 // swizzle.
 
 constexpr std::string_view ONE_4_BIT_CHANNEL = R"(
-  float4 color0, color1;
-  color0.bgra = float4(TEXEL(0).CHANNELS, TEXEL(2).CHANNELS, TEXEL(4).CHANNELS, TEXEL(6).CHANNELS);
-  color1.bgra = float4(TEXEL(1).CHANNELS, TEXEL(3).CHANNELS, TEXEL(5).CHANNELS, TEXEL(7).CHANNELS);
+  float4 color0 = float4(TEXEL(0).CHANNELS, TEXEL(2).CHANNELS, TEXEL(4).CHANNELS, TEXEL(6).CHANNELS);
+  float4 color1 = float4(TEXEL(1).CHANNELS, TEXEL(3).CHANNELS, TEXEL(5).CHANNELS, TEXEL(7).CHANNELS);
   ocol0 = (TOP_BITS(color0, 4.0) * 16.0 + TOP_BITS(color1, 4.0)) / 255.0;
 )";
 
 constexpr std::string_view TWO_4_BIT_CHANNELS = R"(
   float4 left = float4(TEXEL(0).CHANNELS, TEXEL(1).CHANNELS);
   float4 right = float4(TEXEL(2).CHANNELS, TEXEL(3).CHANNELS);
-  float4 color0, color1;
-  color0.bgra = float4(left.xz, right.xz);
-  color1.bgra = float4(left.yw, right.yw);
+  float4 color0 = float4(left.xz, right.xz);
+  float4 color1 = float4(left.yw, right.yw);
   ocol0 = (TOP_BITS(color0, 4.0) * 16.0 + TOP_BITS(color1, 4.0)) / 255.0;
 )";
 
 constexpr std::string_view ONE_8_BIT_CHANNEL = R"(
-  ocol0.bgra = float4(TEXEL(0).CHANNELS, TEXEL(1).CHANNELS, TEXEL(2).CHANNELS, TEXEL(3).CHANNELS);
+  ocol0 = float4(TEXEL(0).CHANNELS, TEXEL(1).CHANNELS, TEXEL(2).CHANNELS, TEXEL(3).CHANNELS);
 )";
 
 constexpr std::string_view TWO_8_BIT_CHANNELS = R"(
-  ocol0.bgra = float4(TEXEL(0).CHANNELS, TEXEL(1).CHANNELS);
+  ocol0 = float4(TEXEL(0).CHANNELS, TEXEL(1).CHANNELS);
 )";
 
 constexpr std::string_view RGB565 = R"(
@@ -88,7 +86,7 @@ constexpr std::string_view RGB565 = R"(
   float2 gInt = TOP_BITS(texGs, 6.0);
   float2 gUpper = floor(gInt / 8.0);
   float2 gLower = gInt - gUpper * 8.0;
-  ocol0.br = TOP_BITS(texRs, 5.0) * 8.0 + gUpper;
+  ocol0.rb = TOP_BITS(texRs, 5.0) * 8.0 + gUpper;
   ocol0.ga = TOP_BITS(texBs, 5.0) + gLower * 32.0;
   ocol0 = ocol0 / 255.0;
 )";
@@ -107,22 +105,22 @@ constexpr std::string_view RGB5A3 = R"(
       bytes[i] = float2(color.r + TOP_BITS(texSample.a, 3.0) * 16.0, color.b + color.g * 16.0);
     }
   }
-  ocol0.bgra = float4(bytes[0], bytes[1]) / 255.0;
+  ocol0 = float4(bytes[0], bytes[1]) / 255.0;
 )";
 
 constexpr std::string_view RGBA8 = R"(
   float4 color0 = TEXEL(0);
   float4 color1 = TEXEL(1);
-  ocol0.bgra = first ? float4(color0.ar, color1.ar) : float4(color0.gb, color1.gb);
+  ocol0 = first ? float4(color0.ar, color1.ar) : float4(color0.gb, color1.gb);
 )";
 
 constexpr std::string_view YUYV = R"(
   float4 color0 = float4(TEXEL(0).rgb, 1.0);
   float4 color1 = float4(TEXEL(1).rgb, 1.0);
   float4 average = (color0 + color1) * 0.5;
-  ocol0.b = round(dot(color0, y_const)) / 256.0;
+  ocol0.r = round(dot(color0, y_const)) / 256.0;
   ocol0.g = round(dot(average, u_const)) / 256.0;
-  ocol0.r = round(dot(color1, y_const)) / 256.0;
+  ocol0.b = round(dot(color1, y_const)) / 256.0;
   ocol0.a = round(dot(average, v_const)) / 256.0;
 )";
 

@@ -19,6 +19,6 @@ struct alignas(16) EfbCopyToRamUniforms
 /// How many texels go into one pixel of the encoder's target. Alerts for an invalid format.
 int GetEncodedSampleCount(EFBCopyFormat format);
 
-/// The pixel shader of an EFB copy to guest memory. It draws into a BGRA8 target, whose rows then
+/// The pixel shader of an EFB copy to guest memory. It draws into an RGBA8 target, whose rows then
 /// are the rows of blocks of the guest's texture, byte for byte.
 std::string GenerateEncodingShader(const EfbCopyToRamParams& params, APIType api);

@@ -132,7 +132,7 @@ void ExpectSameCopies(const Renderer& a, const Renderer& b, PixelFormat efb_form
 
 using OnEveryRenderer = testing::TestWithParam<Renderer>;
 using OnHardware = testing::TestWithParam<Renderer>;
-INSTANTIATE_TEST_SUITE_P(, OnEveryRenderer, testing::Values(SOFTWARE, VULKAN, OPENGL),
+INSTANTIATE_TEST_SUITE_P(, OnEveryRenderer, testing::Values(SOFTWARE, VULKAN, OPENGL, OPENGL_ES),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, OnHardware, testing::Values(VULKAN, OPENGL),
                          testing::PrintToStringParamName());
