@@ -98,7 +98,8 @@ void MakeSizePositive(float& start, float& size)
 }
 
 /// Every API lets a viewport be as long as its largest texture, and reach twice as far. A longer
-/// one shrinks towards its centre, and so still covers the EFB.
+/// one shrinks towards its centre, with all that is drawn through it: a clear by a huge quad still
+/// covers the EFB, a picture comes out too small.
 void FitToHost(float& start, float& size)
 {
   const float longest = float(g_backend_info.max_texture_size);
