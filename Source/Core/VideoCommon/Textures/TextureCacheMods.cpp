@@ -52,6 +52,15 @@ void TextureCacheBase::NameCopy(TCacheEntry& entry)
 void TextureCacheBase::DrawMaterial(TCacheEntry& copy,
                                     const VideoCommon::MaterialResource& material)
 {
-  if (const Entry scratch = AllocateEntry(copy.texture->GetConfig()))
-    VideoCommon::DrawMaterialPasses(material, *copy.framebuffer, *scratch->texture);
+  const Entry scratch = AllocateEntry(copy.texture->GetConfig());
+  if (!scratch)
+    return;
+  VideoCommon::DrawMaterialPasses(material, *copy.framebuffer, *scratch->texture);
+
+  // Older copies that it covers in part show it as it was.
+  for (TCacheEntry* const older : copy.references)
+  {
+    if (PasteCopy(*older, copy))
+      older->texture->FinishRendering();
+  }
 }

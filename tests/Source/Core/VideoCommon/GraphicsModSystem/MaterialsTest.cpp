@@ -188,18 +188,27 @@ TEST_P(Materials, ShadeACopyThatTheGameSamples)
   WriteMaterialMod("mod", Target("efb", "efb1_32x32_6"), "frag_output.main.g = 1.0;");
   Add("mod");
   Start();
-  EXPECT_TRUE(Eventually(
-      [&]
-      {
-        scene->Clear(RED);
-        Copy({0, 0, 32, 32}, {.address = 0x100000, .format = EFBCopyFormat::RGBA8}, 32 * 16);
-        scene->Clear(BLACK).Texture(Picture(32, 32, BLUE));
-        SetUnit({0x100000, TextureFormat::RGBA8});
-        const Colour shown = scene->Quad({0, 0, 32, 32}).ColourAt({5, 5});
-        EndFrame();
-        return IsNear(shown, {255, 255, 0});
-      }))
-      << video.TakeLog();
+  // Alone, and as a part of an older one.
+  for (const int width : {32, 64})
+  {
+    EXPECT_TRUE(Eventually(
+        [&]
+        {
+          scene->Clear(RED);
+          for (const int copied : {width, 32})
+          {
+            Copy({0, 0, copied, 32}, {.address = 0x100000, .format = EFBCopyFormat::RGBA8},
+                 width * 16);
+          }
+          scene->Clear(BLACK).Texture(Picture(width, 32, BLUE));
+          SetUnit({0x100000, TextureFormat::RGBA8, u32(width)});
+          const Colour shown = scene->Quad({0, 0, width, 32}).ColourAt({5, 5});
+          EndFrame();
+          return IsNear(shown, {255, 255, 0});
+        }))
+        << width << '\n'
+        << video.TakeLog();
+  }
 }
 
 TEST_P(Materials, ShareAShaderThatKnowsWhichOfThemFillsItsSampler)
