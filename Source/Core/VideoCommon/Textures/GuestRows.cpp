@@ -35,9 +35,14 @@ bool GuestRows::Contains(const GuestRows& other) const
 bool GuestRows::Overlaps(const GuestRows& other) const
 {
   const s64 size = s64(GetExtent()), length = bytes_per_row;
+  const s64 distance = s64(other.address) - address;
+  // Most lie far apart, and each copy of a frame is compared with every texture near it.
+  if (distance >= size || distance + s64(other.GetExtent()) <= 0)
+    return false;
+
   for (u32 row = 0; row < other.count; ++row)
   {
-    const s64 begin = s64(other.address) + s64(row) * other.stride - address;
+    const s64 begin = distance + s64(row) * other.stride;
     const s64 end = begin + other.bytes_per_row;
     if (end <= 0 || begin >= size)
       continue;

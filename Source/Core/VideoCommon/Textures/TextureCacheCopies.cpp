@@ -211,7 +211,7 @@ std::vector<TextureCacheBase::Entry> TextureCacheBase::MakeRoomForCopy(const Gue
   auto [position, last] = EntriesNear(rows.address, u32(rows.GetExtent()));
   while (position != last)
   {
-    const Entry entry = position->second;
+    const Entry& entry = position->second;
     const bool is_copy = entry->IsCopy(), is_covered = rows.Overlaps(entry->GetRows());
     if (is_copy && is_covered && rows.Contains(entry->GetRows()))
     {
