@@ -8,6 +8,7 @@
 #include "VideoCommon/Draw/VertexFormatCache.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
 #include "VideoCommon/Draw/XFStateTracker.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Feed/ApplyChangedSettings.h"
 #include "VideoCommon/Feed/DrawVertices.h"
 #include "VideoCommon/Registers/TextureMemory.h"
@@ -220,6 +221,7 @@ TEST_F(RegisterWrites, CountAnewWithOtherSettings)
     const auto before = DrawAndCapture();
     change();
     ApplyChangedSettings();
+    g_framebuffer_manager->FollowScale();
     const auto followed = DrawAndCapture();
     EXPECT_FALSE(followed == before) << &change - changes;
     WriteAgainAfter([this] { ResetRegisters(); });
