@@ -38,6 +38,18 @@ protected:
     ASSERT_TRUE(Picture(side, side, colour).Save(folders / "saving"));
     std::filesystem::rename(folders / "saving", folders / file);
   }
+
+  /// The material of the folder "mod", with its shader and its texture "paper".
+  std::shared_ptr<VideoCommon::DirectFilesystemAssetLibrary> MakeLibrary() const
+  {
+    auto library = std::make_shared<VideoCommon::DirectFilesystemAssetLibrary>();
+    library->SetAssetFiles("mod", {{"metadata", folders / "mod/material.json"}});
+    library->SetAssetFiles("paper", {{"texture", folders / "mod/paper.png"}});
+    library->SetAssetFiles("mod shader", {{"metadata", folders / "mod/shader.json"},
+                                          {"vertex_shader", folders / "mod/shader.vert"},
+                                          {"pixel_shader", folders / "mod/shader.frag"}});
+    return library;
+  }
 };
 ON_BOTH_RENDERERS(Materials);
 
@@ -266,12 +278,7 @@ TEST_P(Materials, OutliveATextureThatTheyHaveDropped)
   WriteMaterialMod("mod", SMALL_FRAME, "");
   WriteMaterial("mod", "", R"({"asset": "paper"})");
   WritePNG("mod/paper.png", RED);
-  const auto library = std::make_shared<VideoCommon::DirectFilesystemAssetLibrary>();
-  library->SetAssetFiles("mod", {{"metadata", folders / "mod/material.json"}});
-  library->SetAssetFiles("paper", {{"texture", folders / "mod/paper.png"}});
-  library->SetAssetFiles("mod shader", {{"metadata", folders / "mod/shader.json"},
-                                        {"vertex_shader", folders / "mod/shader.vert"},
-                                        {"pixel_shader", folders / "mod/shader.frag"}});
+  const auto library = MakeLibrary();
   Start();
   VideoCommon::CustomResourceManager& manager = video.system.GetCustomResourceManager();
   const Resource* const material = manager.GetMaterialResource("mod", library);
@@ -327,12 +334,7 @@ TEST_P(Materials, OneWithTheKeyOfADrawTakesThePlaceOfItsPipeline)
                       R"({"name": "paper", "type": 1})");
   WriteMaterial("mod", R"({"type": "int", "value": 77})", R"({"asset": "paper"})");
   WritePNG("mod/paper.png", {255, 150, 0});
-  const auto library = std::make_shared<VideoCommon::DirectFilesystemAssetLibrary>();
-  library->SetAssetFiles("mod", {{"metadata", folders / "mod/material.json"}});
-  library->SetAssetFiles("paper", {{"texture", folders / "mod/paper.png"}});
-  library->SetAssetFiles("mod shader", {{"metadata", folders / "mod/shader.json"},
-                                        {"vertex_shader", folders / "mod/shader.vert"},
-                                        {"pixel_shader", folders / "mod/shader.frag"}});
+  const auto library = MakeLibrary();
   Start();
 
   scene->Quad({0, 0, 8, 8}).Flush();
