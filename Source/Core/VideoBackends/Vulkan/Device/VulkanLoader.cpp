@@ -2,12 +2,12 @@
 
 #include "Common/SharedLibrary.h"
 
+namespace Vulkan
+{
 #define VULKAN_ENTRY_POINT(name, level, need) PFN_##name name = nullptr;
 #include "VideoBackends/Vulkan/Device/VulkanEntryPoints.inl"
 #undef VULKAN_ENTRY_POINT
 
-namespace Vulkan
-{
 namespace
 {
 enum class Level : u8

@@ -13,18 +13,20 @@ typedef unsigned long VisualID;
 #include <vulkan/vulkan_xlib.h>
 
 #include "Common/Log.h"
-
-// Each function is a variable of its own name, null until bound. They are bound and cleared while
-// no other thread uses Vulkan.
-#define VULKAN_ENTRY_POINT(name, level, need) extern PFN_##name name;
-#include "VideoBackends/Vulkan/Device/VulkanEntryPoints.inl"
-#undef VULKAN_ENTRY_POINT
+#include "VideoBackends/Vulkan/Device/VulkanAllocatorNames.h"
 
 VK_DEFINE_HANDLE(VmaAllocator)
 VK_DEFINE_HANDLE(VmaAllocation)
 
 namespace Vulkan
 {
+// Each function is a variable of its own name, null until bound. They are bound and cleared while
+// no other thread uses Vulkan. Outside this namespace they would take the place of the functions
+// that another part of the program links.
+#define VULKAN_ENTRY_POINT(name, level, need) extern PFN_##name name;
+#include "VideoBackends/Vulkan/Device/VulkanEntryPoints.inl"
+#undef VULKAN_ENTRY_POINT
+
 bool OpenVulkanLoaderLibrary();
 /// Opens the library if it is closed, and closes it again if it lacks a required function.
 bool BindVulkanModuleEntryPoints();

@@ -9,6 +9,7 @@
 #include "Wrapped.h"
 #include "video/suite/Canvas.h"
 
+using namespace Vulkan;
 using testing::HasSubstr;
 
 namespace
@@ -22,7 +23,7 @@ bool PresentFrames(int count)
     all &= g_gfx->BindBackbuffer();
     g_gfx->PresentBackbuffer();
   }
-  Vulkan::g_vk_cmd_manager->DrainSubmitThread();
+  g_vk_cmd_manager->DrainSubmitThread();
   return all;
 }
 
@@ -113,7 +114,7 @@ TEST_F(VulkanPresenting, ARebuildMayBringMoreImagesButNoMoreLayersThanTheSurface
         for (u32 i = 0; i < old_count; i++)
         {
           const VkFenceCreateInfo info{.sType = VK_STRUCTURE_TYPE_FENCE_CREATE_INFO};
-          Vulkan::OwnedFence owner;
+          OwnedFence owner;
           owner.Create(vkCreateFence, device, &info);
           const VkFence acquired = owner;
           real(device, chain, timeout, VK_NULL_HANDLE, acquired, index);
