@@ -151,9 +151,11 @@ void CoreTimingManager::Advance()
   }
   PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
   power_pc.GetState().downcount = s32(float(m_globals.slice_length) * m_downcount_per_tick);
-  // A single step delivers interrupts behind its instruction, or a debugger whose guest always has
-  // one waiting would never get past a breakpoint.
-  if (!m_system.GetCPU().IsInSingleStep())
+  // A CPU that has been asked to stop takes its interrupts when it goes on: whoever looks in finds
+  // the program, not the start of a handler. A single step delivers them behind its instruction, or
+  // a debugger whose guest always has one waiting would never get past a breakpoint.
+  const CPU::CPUManager& cpu = m_system.GetCPU();
+  if (cpu.GetState() == CPU::State::Running && !cpu.IsInSingleStep())
     power_pc.CheckExternalExceptions();
 }
 

@@ -85,6 +85,10 @@ void PowerPCManager::CheckExternalExceptions()
 {
   if (m_state.pending_exceptions == 0 || !(m_state.msr & MSR_EE))
     return;
+  // At the end of the last slice before a stop it waits, as in `CoreTimingManager::Advance`.
+  const CPU::CPUManager& cpu = m_system.GetCPU();
+  if (m_state.downcount <= 0 && cpu.IsStepping() && !cpu.IsInSingleStep())
+    return;
 
   for (const ExceptionRow& row : INTERRUPTS)
   {
