@@ -104,7 +104,6 @@ void CPUManager::Execute()
     SingleStep();
   m_core->Run();
   Common::SetHostFloatMode(0, false);
-  power_pc.GetBreakPoints().ClearTemporary();
 }
 
 void CPUManager::SingleStep()
@@ -115,15 +114,17 @@ void CPUManager::SingleStep()
   m_in_single_step = false;
 }
 
-/// Under the state lock.
+/// Under the state lock. During a pause it takes effect at its end.
 void CPUManager::StopExecution()
 {
   if (m_state == State::PowerDown)
     return;
-  // The breakpoints of a CPU thread that is still busy are its own; it does this when it stops.
-  if (!m_cpu_thread_active || Core::IsCPUThread())
-    m_system.GetPowerPC().GetBreakPoints().ClearTemporary();
-  m_state = State::Stepping;
+  // A pause that somebody undoes is no stop: a debugger's "run to here" outlives it.
+  m_system.GetPowerPC().GetBreakPoints().ClearTemporary();
+  if (m_paused_and_locked)
+    m_state_after_pause = State::Stepping;
+  else
+    m_state = State::Stepping;
 }
 
 /// Under the state lock.
@@ -163,13 +164,9 @@ void CPUManager::Break()
   if (Core::IsCPUThread())
     m_system.GetCoreTiming().ShortenCurrentSlice(0);
   std::lock_guard lock(m_state_mutex);
-  if (m_paused_and_locked)
-  {
-    m_state_after_pause = State::Stepping;
-    return;
-  }
   StopExecution();
-  TellAdjacentSystems(false);
+  if (!m_paused_and_locked)
+    TellAdjacentSystems(false);
 }
 
 void CPUManager::BreakAt(u32 pc)
@@ -184,7 +181,10 @@ void CPUManager::SetStepping(bool stepping)
   std::unique_lock lock(m_state_mutex);
   if (m_paused_and_locked)
   {
-    m_state_after_pause = stepping ? State::Stepping : State::Running;
+    if (stepping)
+      StopExecution();
+    else
+      m_state_after_pause = State::Running;
   }
   else if (stepping)
   {
@@ -231,7 +231,8 @@ bool CPUManager::PauseAndLock()
     std::unique_lock lock(m_state_mutex);
     m_paused_and_locked = true;
     was_running = m_state == State::Running;
-    StopExecution();
+    if (m_state != State::PowerDown)
+      m_state = State::Stepping;
     // The CPU thread would wait for itself.
     if (!is_cpu_thread)
       WaitUntilIdle(lock);

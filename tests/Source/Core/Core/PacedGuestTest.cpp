@@ -1,3 +1,4 @@
+#include <optional>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -101,5 +102,43 @@ TEST_P(PacedGuestOnEitherCore, ShowsItsProgramToWhoeverPausesIt)
       EXPECT_EQ(guest.system.GetMMU().HostReadU32(guard, PacedGuest::START), first_word);
       EXPECT_EQ(guest.state.gpr[4], frame) << "no interrupt is lost";
     }
+  }
+}
+
+TEST_P(PacedGuestOnEitherCore, RunsToAnAddressUnderALiveView)
+{
+  constexpr u32 TARGET = PacedGuest::START + 8;
+  PacedGuest guest(GetParam(), {
+                                   0x2C040003,  // cmpwi r4, 3
+                                   0x4180FFFC,  // blt -4
+                                   0x48000000,  // b .
+                               });
+  guest.StartClock();
+  CPU::CPUManager& cpu = guest.system.GetCPU();
+  guest.system.GetPowerPC().GetDebugInterface().RunToAddress(TARGET);
+  for (int frame = 0; frame < 10 && !cpu.IsStepping();)
+  {
+    if (!guest.frame_ends.WaitFor(std::chrono::milliseconds(1)))
+      continue;
+    const CPUThreadGuard guard(guest.system);
+    ++frame;
+  }
+  EXPECT_TRUE(cpu.IsStepping());
+  cpu.SetStepping(true);  // waits until it stands
+  EXPECT_EQ(guest.state.pc, TARGET);
+
+  // It stops there once, and not at all when something else has stopped the guest before.
+  PowerPC::BreakPoints& breakpoints = guest.system.GetPowerPC().GetBreakPoints();
+  EXPECT_FALSE(breakpoints.IsAddressBreakPoint(TARGET));
+  for (const bool paused : {false, true})
+  {
+    breakpoints.SetTemporary(TARGET + 4);
+    cpu.SetStepping(false);
+    std::optional<CPUThreadGuard> guard;
+    if (paused)
+      guard.emplace(guest.system);
+    EXPECT_TRUE(breakpoints.IsAddressBreakPoint(TARGET + 4));
+    cpu.Break();
+    EXPECT_FALSE(breakpoints.IsAddressBreakPoint(TARGET + 4));
   }
 }
