@@ -43,7 +43,8 @@ void LogPrint(const Core::CPUThreadGuard& guard, ArgumentSource source)
   if (format_register == 3)
   {
     const u32 first_word = guard.GetSystem().GetMMU().HostReadU32(guard, gpr[3]);
-    const bool is_object = first_word == 0 || is_ram(first_word);
+    // Without the MMU even letters are addresses of RAM.
+    const bool is_object = first_word == 0 || (first_word >= 0x80000000 && is_ram(first_word));
     if (is_object)
       format_register = is_ram(gpr[4]) ? 4 : 5;
   }

@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr u32 TEXT = 0x4000, OTHER_TEXT = 0x4800, STACK = 0x8000, RECORD = 0x9000;
+constexpr u32 TEXT = 0x4000, OTHER_TEXT = 0x4800, LETTERS = 0x5000, STACK = 0x8000, RECORD = 0x9000;
 
 class GuestPrintf : public testing::Test
 {
@@ -235,15 +235,18 @@ TEST_F(GuestPrintf, LogsWhatTheGuestPrints)
   constexpr u32 PANIC = 2, REPORT = 4, DESCRIPTOR_PRINT = 11, STREAM_PRINT = 13, WRITE_CONSOLE = 19;
   WriteText(TEXT, "hello world\n");
   WriteText(OTHER_TEXT, "\x83\x65=%d\n");
-  guest.Write(RECORD, OTHER_TEXT);  // an object
-  guest.Write(RECORD + 12, 1);      // or a stream
-  guest.Write(RECORD + 0x20, 2);    // and another
+  WriteText(LETTERS, "Loading %s");  // without the MMU there is memory at 0x4C6F6164, "Load"
+  guest.SetTranslation(true);
+  guest.Write(RECORD, 0x80000000 | OTHER_TEXT);  // an object
+  guest.Write(RECORD + 12, 1);                   // or a stream
+  guest.Write(RECORD + 0x20, 2);                 // and another
   guest.Write(RECORD + 0x2C, 0);
   guest.Write(RECORD + 0x40, 5);  // a size
 
   EXPECT_EQ(run(REPORT, {OTHER_TEXT, 5}), "00005670->00001230| テ=5\n");
   EXPECT_EQ(run(REPORT, {RECORD, OTHER_TEXT, 6}), "00005670->00001230| テ=6\n");
   EXPECT_EQ(run(REPORT, {0xF0000000, TEXT}), "00005670->00001230| hello world\n");
+  EXPECT_EQ(run(REPORT, {LETTERS, TEXT}), "00005670->00001230| Loading hello world\n");
   EXPECT_EQ(run(DESCRIPTOR_PRINT, {2, OTHER_TEXT, 7}), "00005670->00001230| テ=7\n");
   EXPECT_EQ(run(DESCRIPTOR_PRINT, {3, OTHER_TEXT, 7}), "");
   EXPECT_EQ(run(STREAM_PRINT, {RECORD, OTHER_TEXT, 8}), "00005670->00001230| テ=8\n");
