@@ -84,6 +84,19 @@ public:
   {
     MMU(guard).HostWriteU8(guard, value, address);
   }
+  // Past the cache four bytes are not the same as a word.
+  void WriteU16(const CPUThreadGuard& guard, u32 address, u16 value) override
+  {
+    MMU(guard).HostWriteU16(guard, value, address);
+  }
+  void WriteU32(const CPUThreadGuard& guard, u32 address, u32 value) override
+  {
+    MMU(guard).HostWriteU32(guard, value, address);
+  }
+  void WriteU64(const CPUThreadGuard& guard, u32 address, u64 value) override
+  {
+    MMU(guard).HostWriteU64(guard, value, address);
+  }
 
   /// Page by page, since neighbours in the guest's eyes are none in memory. It does not wrap.
   std::optional<u32> Search(const CPUThreadGuard& guard, u32 start, std::span<const u8> needle,

@@ -23,11 +23,11 @@ public:
   virtual u8 ReadU8(const Core::CPUThreadGuard& guard, u32 address) const = 0;
   virtual void WriteU8(const Core::CPUThreadGuard& guard, u32 address, u8 value) = 0;
   u16 ReadU16(const Core::CPUThreadGuard& guard, u32 address) const;
-  void WriteU16(const Core::CPUThreadGuard& guard, u32 address, u16 value);
+  virtual void WriteU16(const Core::CPUThreadGuard& guard, u32 address, u16 value);
   u32 ReadU32(const Core::CPUThreadGuard& guard, u32 address) const;
-  void WriteU32(const Core::CPUThreadGuard& guard, u32 address, u32 value);
+  virtual void WriteU32(const Core::CPUThreadGuard& guard, u32 address, u32 value);
   u64 ReadU64(const Core::CPUThreadGuard& guard, u32 address) const;
-  void WriteU64(const Core::CPUThreadGuard& guard, u32 address, u64 value);
+  virtual void WriteU64(const Core::CPUThreadGuard& guard, u32 address, u64 value);
   float ReadF32(const Core::CPUThreadGuard& guard, u32 address) const;
 
   /// The whole memory, where the host has it in one piece.

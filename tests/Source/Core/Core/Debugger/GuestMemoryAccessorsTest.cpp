@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Core/HW/DSP.h"
+#include "Core/HW/ProcessorInterface.h"
 #include "Source/Core/Core/DebuggedGuest.h"
 
 namespace
@@ -67,6 +68,28 @@ TEST(GuestMemories, HaveTheirOwnAddresses)
       EXPECT_EQ(memory.ReadF32(guard, c.address), 1.5f);
     }
   }
+}
+
+TEST(GuestMemories, TakeAWordAsOnePastTheCache)
+{
+  constexpr u32 UNCACHED = 0xC0000000, PLACE = 0x4004;
+  DebuggedGuest guest;
+  guest.state.spr[PowerPC::SPR_DBAT0U] = UNCACHED | 0x7FF << 2 | 3;
+  guest.state.spr[PowerPC::SPR_DBAT0U + 1] = 0x28 | 2;
+  guest.system.GetMMU().RebuildDataBATTable();
+  guest.SwitchTranslation(true);
+  guest.Write(PLACE - 4, 1);
+  guest.Write(PLACE + 4, 2);
+
+  const Core::CPUThreadGuard guard(guest.system);
+  GuestMemoryAccessors& memory = GetGuestMemoryAccessors(GuestMemory::Effective);
+  memory.WriteU32(guard, UNCACHED | PLACE, 0xAABBCCDD);
+  EXPECT_EQ(guest.Read(PLACE - 4), 1u);
+  EXPECT_EQ(guest.Read(PLACE), 0xAABBCCDDu);
+  memory.WriteU64(guard, UNCACHED | PLACE, 0x0102030405060708);
+  EXPECT_EQ(guest.Read(PLACE), 0x01020304u);
+  EXPECT_EQ(guest.Read(PLACE + 4), 0x05060708u);
+  EXPECT_EQ(guest.system.GetProcessorInterface().m_interrupt_cause, 0u);
 }
 
 TEST(GuestMemories, AreGoneWithTheMachine)
