@@ -153,7 +153,8 @@ void Interpreter::rfi(Interpreter& cpu, Instruction)
   state.next_pc = state.spr[PowerPC::SPR_SRR0];
   state.msr = ((state.msr & ~RESTORED) | (state.spr[PowerPC::SPR_SRR1] & RESTORED)) & ~CLEARED;
   cpu.m_system.GetPowerPC().OnMsrChanged();
-  cpu.m_end_of_block = true;
+  // What waited for MSR[EE] comes now.
+  cpu.DeliverExceptions();
 }
 
 /// The interpreter fetches nothing ahead and reorders nothing.

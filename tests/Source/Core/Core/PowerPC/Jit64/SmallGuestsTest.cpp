@@ -69,6 +69,14 @@ const SmallGuest GUESTS[] = {
       vector 0x900
         mfsrr0 r5;  stop)"},
 
+    {"TakesAWaitingInterruptWhenItReturns", 1, R"(
+        li r4, 1;  mtdec r4;  li r4, 30000;  mtctr r4;  bdnz .
+        li32 r4, 1f;  mtsrr0 r4;  mfmsr r4;  ori r4, r4, 0x8000;  mtsrr1 r4;  li r3, 1;  rfi
+      1:
+        li r3, 2;  stop
+      vector 0x900
+        mfsrr0 r5;  stop)"},
+
     {"ReadsTheTimeBase", 3, R"(
         li r4, 2;  mttbu r4;  li r4, -100;  mttbl r4;  li r4, 24000;  mtctr r4;  bdnz .
         mfspr r4, 268;  .long 0x7C6D42E6  # mftbu r3
