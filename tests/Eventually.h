@@ -21,6 +21,6 @@ template <typename Step>
     {
       return result;
     }
-    std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }

@@ -5,13 +5,13 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
 #include <csignal>
 #include <functional>
 #include <optional>
 #include <thread>
 #include <vector>
 
+#include "Eventually.h"
 #include "Process.h"
 #include "VirtualScreen.h"
 #include "launcher/window/PlayersDesk.h"
@@ -27,18 +27,6 @@ namespace
 namespace fs = std::filesystem;
 
 constexpr int WIDTH = 1100, HEIGHT = 700;
-
-bool WaitFor(const std::function<bool()>& condition)
-{
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
-  while (!condition())
-  {
-    if (std::chrono::steady_clock::now() > end)
-      return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-  return true;
-}
 
 /// A screen of the test's own, under a number that no other has.
 class Screen
@@ -111,7 +99,7 @@ struct LauncherProgram : testing::Test
     ASSERT_TRUE(screen.IsOpen());
     program.emplace(
         std::vector<std::string>{desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
-    ASSERT_TRUE(WaitFor([&] { return screen.ShowsButton(); }));
+    ASSERT_TRUE(Eventually([&] { return screen.ShowsButton(); }));
   }
   /// Runs it to its end. No message box waits for its click.
   std::optional<int> RunWithoutScreen(const std::vector<std::string>& arguments) const
@@ -120,8 +108,7 @@ struct LauncherProgram : testing::Test
     command.insert(command.end(), {desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
     command.insert(command.end(), arguments.begin(), arguments.end());
     Process blind(command);
-    WaitFor([&] { return blind.GetExitCode().has_value(); });
-    return blind.GetExitCode();
+    return Eventually([&] { return blind.GetExitCode(); });
   }
   static bool Do(const std::string& commands)
   {
@@ -136,7 +123,7 @@ struct LauncherProgram : testing::Test
   /// Holds the program again and again, so that no progress is too quick to be seen.
   bool SeesProgress()
   {
-    return WaitFor(
+    return Eventually(
         [&]
         {
           program->Signal(SIGSTOP);
@@ -163,12 +150,12 @@ TEST_F(LauncherProgram, GoesFromADiscImageToTheRaceByKeyboard)
 
   // The list of files shows the folder above, then the image.
   ASSERT_TRUE(Press("Return"));
-  ASSERT_TRUE(WaitFor([&] { return !screen.ShowsButton(); }));
+  ASSERT_TRUE(Eventually([&] { return !screen.ShowsButton(); }));
   ASSERT_TRUE(Press("Down Return"));
-  ASSERT_TRUE(WaitFor([&] { return screen.ShowsButton(); }));
+  ASSERT_TRUE(Eventually([&] { return screen.ShowsButton(); }));
   ASSERT_TRUE(Press("Return"));
   EXPECT_TRUE(SeesProgress());
-  ASSERT_TRUE(WaitFor([&] { return program->GetExitCode().has_value(); }));
+  ASSERT_TRUE(Eventually([&] { return program->GetExitCode().has_value(); }));
   EXPECT_EQ(program->GetExitCode(), 0);
 
   const fs::path game = fs::canonical(desk.home) / "GXQE01";
@@ -193,8 +180,8 @@ TEST_F(LauncherProgram, RacesWithOneClickOrTwoAndTellsOfAFailure)
                  " click --repeat 2 --delay 100 1"));
 
   // The message comes when the game has gone. The button that closes it has the focus.
-  ASSERT_TRUE(WaitFor([&] { return !desk.GetArguments().empty(); }));
-  ASSERT_TRUE(WaitFor([&] { return program->GetExitCode() || (Press("Return"), false); }));
+  ASSERT_TRUE(Eventually([&] { return !desk.GetArguments().empty(); }));
+  ASSERT_TRUE(Eventually([&] { return program->GetExitCode() || (Press("Return"), false); }));
   EXPECT_EQ(program->GetExitCode(), 1);
 }
 
@@ -208,9 +195,9 @@ TEST_F(LauncherProgram, AsksBeforeTheRaceIsLeft)
   for (const auto& c : cases)
   {
     program.emplace(std::vector<std::string>{desk.launcher / "tovrax-morvin", "--confirm-exit"});
-    ASSERT_TRUE(WaitFor([&] { return screen.ShowsFocus(); }));
+    ASSERT_TRUE(Eventually([&] { return screen.ShowsFocus(); }));
     ASSERT_TRUE(Press(c.keys, "Leave the race"));
-    ASSERT_TRUE(WaitFor([&] { return program->GetExitCode().has_value(); }));
+    ASSERT_TRUE(Eventually([&] { return program->GetExitCode().has_value(); }));
     EXPECT_EQ(program->GetExitCode(), c.exit_code) << c.keys;
   }
 }
@@ -261,6 +248,7 @@ TEST_F(LauncherProgram, OpensOneFileDialogForADoubleClick)
   ASSERT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y) +
                  " click --repeat 2 --delay 100 1"));
   const fs::path dialogs = desk.home / "dialogs";
-  ASSERT_TRUE(WaitFor([&] { return fs::exists(dialogs) && ReadWholeFile(dialogs).size() > 10; }));
+  ASSERT_TRUE(
+      Eventually([&] { return fs::exists(dialogs) && ReadWholeFile(dialogs).size() > 10; }));
   EXPECT_EQ(ReadWholeFile(dialogs), "open\nclosed\n");
 }

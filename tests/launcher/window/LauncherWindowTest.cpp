@@ -8,6 +8,7 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include "Eventually.h"
 #include "ImageMagick.h"
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
@@ -90,10 +91,15 @@ struct Launchers : testing::Test
   }
   bool TurnUntil(const std::function<bool()>& condition)
   {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-    while (!condition() && !exit_code && std::chrono::steady_clock::now() < end)
-      Turn(1);
-    return condition();
+    return Eventually(
+               [&]
+               {
+                 const bool is_over = condition() || exit_code;
+                 if (!is_over)
+                   Turn(1);
+                 return is_over;
+               }) &&
+           condition();
   }
   void Press(SDL_GamepadButton button, int times = 1)
   {

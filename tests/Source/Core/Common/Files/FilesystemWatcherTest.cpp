@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <chrono>
-#include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -11,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include "Common/Files/FilesystemWatcher.h"
+#include "Eventually.h"
 #include "TemporaryFolder.h"
 
 using namespace Common;
@@ -32,10 +31,13 @@ public:
   {
     const std::string marker = folder + "/marker" + std::to_string(++m_markers);
     std::ofstream(marker) << "x";
-    std::unique_lock lock(m_mutex);
-    const auto last = "changed " + marker;
-    EXPECT_TRUE(m_told.wait_for(lock, std::chrono::seconds(20),
-                                [&] { return std::ranges::find(m_lines, last) != m_lines.end(); }));
+    const auto was_told = [&]
+    {
+      std::lock_guard lock(m_mutex);
+      return std::ranges::find(m_lines, "changed " + marker) != m_lines.end();
+    };
+    EXPECT_TRUE(Eventually(was_told));
+    std::lock_guard lock(m_mutex);
     std::vector<std::string> lines = std::move(m_lines);
     m_lines.clear();
     std::erase_if(lines, [](const auto& line) { return line.find("marker") != line.npos; });
@@ -55,11 +57,9 @@ private:
   {
     std::lock_guard lock(m_mutex);
     m_lines.push_back(std::move(line));
-    m_told.notify_one();
   }
 
   std::mutex m_mutex;  // guards the lines
-  std::condition_variable m_told;
   std::vector<std::string> m_lines;
   int m_markers = 0;
 };

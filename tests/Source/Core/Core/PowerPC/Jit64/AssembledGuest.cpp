@@ -1,8 +1,5 @@
 #include "Source/Core/Core/PowerPC/Jit64/AssembledGuest.h"
 
-#include <chrono>
-#include <thread>
-
 #include <fmt/format.h>
 
 #include "Core/Core.h"
@@ -11,6 +8,7 @@
 #include "Core/HW/Memmap.h"
 #include "Core/HW/ProcessorInterface.h"
 #include "Core/PowerPC/MMU/MMU.h"
+#include "Eventually.h"
 #include "TemporaryFolder.h"
 #include "guest/CommandOutput.h"
 
@@ -103,11 +101,8 @@ AssembledGuest::AssembledGuest(const std::string& image, const Core::MachineOpti
 void AssembledGuest::Run()
 {
   CPU::CPUManager& cpu = system.GetCPU();
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(100);
   cpu.SetStepping(false);
-  while (!cpu.IsStepping() && std::chrono::steady_clock::now() < deadline)
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  EXPECT_TRUE(cpu.IsStepping()) << "the guest doesn't end";
+  EXPECT_TRUE(Eventually([&] { return cpu.IsStepping(); })) << "the guest doesn't end";
   cpu.SetStepping(true);  // waits until it stands
 }
 
