@@ -1,13 +1,19 @@
+#include <cmath>
+
 #include <gtest/gtest.h>
 
+#include "AudioCommon/AudioLevels.h"
 #include "AudioCommon/SurroundMaps.h"
 #include "Common/Log.h"
+#include "Core/ChatPresence.h"
 #include "Core/HW/DSPHLE/DSPUcodeCrcTable.h"
 #include "Core/HW/DVD/AMMediaboard.h"
 #include "Core/IOS/USB/Emulated/InfinityFigureList.h"
 #include "Core/IOS/USB/Emulated/MicrophoneDescriptors.h"
 #include "Core/IOS/USB/Emulated/SkylanderFigureList.h"
 #include "Core/IOS/USB/KnownUSBDeviceNames.h"
+#include "Core/IOS/USB/TransferTypeNames.h"
+#include "Core/NumericMaps.h"
 #include "Core/SavestateVersionNames.h"
 
 TEST(StaticTables, HoldTheirRows)
@@ -31,6 +37,13 @@ TEST(StaticTables, HoldTheirRows)
   EXPECT_EQ(SavestateVersionNames.size(), 26u);
   EXPECT_EQ(SavestateVersionNames.Find(20)->last, "4.0-704");
   EXPECT_EQ(SavestateVersionNames.Find(43), nullptr);
+
+  EXPECT_EQ(*TransferTypeNames.Find(3), "Interrupt");
+
+  EXPECT_EQ(*NumericMaps::StepOfLevel.Find(0.0), 15);
+  EXPECT_EQ(*NumericMaps::ValueOfBytePair.Find({1, 4}), 60u);
+  EXPECT_EQ(NumericMaps::ValueOfBytePair.Find({1, 5}), nullptr);
+  EXPECT_EQ(*NumericMaps::CharacterOfCode.Find(11), u32{'F'});
 
   EXPECT_EQ(DSP::HLE::DSPUcodeCrcTable.size(), 14u);
   EXPECT_EQ(*DSP::HLE::DSPUcodeCrcTable.Find(0x24B22038), 0x2BCu);
@@ -96,4 +109,11 @@ TEST(SurroundMaps, GiveEachSpeakerItsOwnPlace)
   const auto& front_left = AudioCommon::SurroundMaps.Find(AudioCommon::SETUP_5_1)->grids[0];
   EXPECT_EQ(front_left[20][9], 0.14046f);
   EXPECT_EQ(front_left[10][16], 0.0019269f);
+}
+
+TEST(StaticTables, HoldTheirConstants)
+{
+  EXPECT_FLOAT_EQ(AudioCommon::FULL_SCALE_DECIBELS, 20 * std::log10(1.0f));
+  EXPECT_FLOAT_EQ(AudioCommon::SMALLEST_STEP_DECIBELS, 20 * std::log10(1.0f / 32767));
+  EXPECT_EQ(CHAT_APPLICATION_ID.size(), 18u);
 }
