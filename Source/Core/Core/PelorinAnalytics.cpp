@@ -49,7 +49,8 @@ constexpr std::string_view QUIRK_NAMES[] = {
 };
 static_assert(std::size(QUIRK_NAMES) == std::size_t(GameQuirk::Count));
 
-constexpr const char* ENDPOINT = "https://" MORVIN_REPORT_HOST "/report";
+// A reserved name: no such host exists, and reports go nowhere.
+constexpr const char* ENDPOINT = "https://reports.invalid/report";
 
 /// 32 hexadecimal digits.
 std::string DrawUniqueId()

@@ -5,7 +5,9 @@
 /// The bits of `VideoEvents::config_changed`: which settings have just become active.
 namespace ConfigChange
 {
-constexpr u32 HostFlags = 0x1;  // by which shaders and pipelines are cached
+/// By which shaders and pipelines are cached. Nothing raises it: the settings behind it wait for
+/// the next start.
+constexpr u32 HostFlags = 0x1;
 constexpr u32 ShaderSettings = 0x2;
 constexpr u32 Stereo = 0x4;
 constexpr u32 Anisotropy = 0x10;
