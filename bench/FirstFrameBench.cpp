@@ -1,6 +1,6 @@
 // From the start of the executable to its first frame on the screen, with its game known and
-// unchanged. That counts the loading of the core, which it carries. The goal is at most 1.5 times
-// as long as for a bare window. Needs a black screen, such as xvfb-run gives.
+// unchanged, against a bare window. That counts the loading of the core, which it carries. Needs a
+// black screen, such as xvfb-run gives.
 
 #include <chrono>
 #include <cstdio>
