@@ -33,6 +33,9 @@ constexpr u32 CRASH_REGISTER = 0x0C00F004;
 
 constexpr int CRASHED = 125;
 
+// Where a system call leaves r3 to r5, and finds the new r3.
+constexpr u32 SYSTEM_CALL_ARGUMENTS = 0x1800;
+
 constexpr u32 SYSTEM_CALL_VECTOR = 0xC00;
 constexpr u32 FIRST_VECTOR = 0x100, LAST_VECTOR = 0x1700;
 
@@ -111,11 +114,14 @@ private:
       CPU::CPUManager& cpu = m_system.GetCPU();
       if (!cpu.IsStepping())
         continue;
-      cpu.SetStepping(true);  // waits until it stands
-      if (m_has_ended)
-        continue;
-      m_options.debug(Core::CPUThreadGuard(m_system));
-      cpu.SetStepping(false);
+      // It would say the same if another thread had only paused the machine.
+      const bool was_running = Core::PauseAndLockSystem(m_system);
+      if (!was_running && !m_has_ended)
+      {
+        m_options.debug(Core::CPUThreadGuard(m_system));
+        cpu.SetStepping(false);
+      }
+      Core::UnlockAndRestoreSystem(m_system, was_running);
     }
   }
 
@@ -182,11 +188,15 @@ private:
       const u32 target = vector == SYSTEM_CALL_VECTOR ? SYSTEM_CALL_REGISTER : CRASH_REGISTER;
       const u32 upper = (target >> 16) + 1;  // the lower half counts as negative
       const u32 code[] = {
-          0x7D3043A6,                      // mtspr SPRG0, r9
-          0x3D200000 | upper,              // lis r9, upper
-          0x90090000 | (target & 0xFFFF),  // stw r0, lower(r9)
-          0x7D3042A6,                      // mfspr r9, SPRG0
-          0x4C000064,                      // rfi
+          0x90600000 | SYSTEM_CALL_ARGUMENTS,        // stw r3, arguments(0)
+          0x90800000 | (SYSTEM_CALL_ARGUMENTS + 4),  // stw r4, arguments+4(0)
+          0x90A00000 | (SYSTEM_CALL_ARGUMENTS + 8),  // stw r5, arguments+8(0)
+          0x7D3043A6,                                // mtspr SPRG0, r9
+          0x3D200000 | upper,                        // lis r9, upper
+          0x90090000 | (target & 0xFFFF),            // stw r0, lower(r9)
+          0x7D3042A6,                                // mfspr r9, SPRG0
+          0x80600000 | SYSTEM_CALL_ARGUMENTS,        // lwz r3, arguments(0)
+          0x4C000064,                                // rfi
       };
       for (u32 i = 0; i < std::size(code); ++i)
         m_memory.WriteU32(code[i], vector + 4 * i);
@@ -240,17 +250,21 @@ private:
     constexpr u32 BAD_DESCRIPTOR = 9, NO_SUCH_CALL = 38;
     if (m_has_ended)
       return;
-    u32 result = m_state.gpr[3];
+    // The registers themselves may be in the host's.
+    const Core::CPUThreadGuard guard(m_system);
+    const auto read_argument = [&](u32 index)
+    { return m_mmu.HostReadU32(guard, SYSTEM_CALL_ARGUMENTS + 4 * index); };
+    u32 result = read_argument(0);
     bool failed = false;
     switch (number)
     {
       case EXIT:
       case EXIT_GROUP:
-        End(int(m_state.gpr[3] & 0xFF));
+        End(int(result & 0xFF));
         return;
       case WRITE:
-        failed = !Write(m_state.gpr[3], ReadGuest(m_state.gpr[4], m_state.gpr[5]));
-        result = failed ? BAD_DESCRIPTOR : m_state.gpr[5];
+        failed = !Write(result, ReadGuest(guard, read_argument(1), read_argument(2)));
+        result = failed ? BAD_DESCRIPTOR : read_argument(2);
         break;
       case BRK:
         if (result >= m_program.end && result <= STACK_BOTTOM)
@@ -262,7 +276,7 @@ private:
         failed = true;
         break;
     }
-    m_state.gpr[3] = result;
+    m_mmu.HostWriteU32(guard, result, SYSTEM_CALL_ARGUMENTS);
     const u32 cr = m_state.cr.Pack();
     m_state.cr.Unpack(failed ? cr | 0x10000000 : cr & ~0x10000000u);
   }
@@ -276,9 +290,8 @@ private:
     return descriptor == 1 || descriptor == 2;
   }
 
-  std::string ReadGuest(u32 address, u32 size)
+  std::string ReadGuest(const Core::CPUThreadGuard& guard, u32 address, u32 size)
   {
-    const Core::CPUThreadGuard guard(m_system);
     std::string bytes(std::min(size, RAM_SIZE), '\0');
     for (char& byte : bytes)
       byte = char(m_mmu.HostReadU8(guard, ToPhysical(address++)));  // translation is off here
