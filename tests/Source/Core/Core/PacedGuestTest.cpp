@@ -1,3 +1,4 @@
+#include <chrono>
 #include <optional>
 #include <thread>
 
@@ -67,7 +68,7 @@ private:
   {
     frame_ends.Set();
     while (!system.GetCPU().IsStepping())
-      std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     system.GetProcessorInterface().SetInterrupt(FRAME_INTERRUPT, true);
   }
 
