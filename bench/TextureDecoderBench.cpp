@@ -6,8 +6,8 @@
 #include "VideoCommon/Registers/TextureFormats.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
 
-// Decoding a texture against copying its decoded texels. The goals: at most 5 for I8, RGBA8 and C8,
-// and 12 for CMPR.
+// Decoding a texture against copying its decoded texels. The goals: at most 2 for RGB565, 5 for I8,
+// RGBA8 and C8, 6 for RGB5A3, 9 for C14X2, 10 for the XFB and 12 for CMPR.
 
 constexpr s32 SIDE = 1024;
 constexpr std::size_t DECODED_SIZE = SIDE * SIDE * 4;

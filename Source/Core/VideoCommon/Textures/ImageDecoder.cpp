@@ -13,8 +13,10 @@ using namespace TexelEncodings;
 
 namespace
 {
-/// Four texels, or the four values that they are made of.
+/// Four texels.
 using Texels = u32 __attribute__((vector_size(16)));
+/// What eight texels are made of, in the processor's byte order.
+using Halfwords = u16 __attribute__((vector_size(16)));
 
 constexpr u32 TILE_SIZE = 32;  // bytes; an RGBA8 tile has two such halves
 
@@ -63,12 +65,20 @@ __m128i Load8Bytes(const u8* src)
   return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(src));
 }
 
-/// Four big-endian 16-bit values.
-Texels LoadHalfwords(const u8* src)
+/// From or to big-endian values.
+Halfwords SwapBytes(Halfwords v)
 {
-  const __m128i raw = Load8Bytes(src);
-  const __m128i swapped = _mm_or_si128(_mm_slli_epi16(raw, 8), _mm_srli_epi16(raw, 8));
-  return Texels(_mm_unpacklo_epi16(swapped, _mm_setzero_si128()));
+  return v << 8 | v >> 8;
+}
+
+Texels JoinFirstFour(const Halves<Halfwords>& texels)
+{
+  return Texels(_mm_unpacklo_epi8(__m128i(texels.red_blue), __m128i(texels.green_alpha)));
+}
+
+Texels JoinLastFour(const Halves<Halfwords>& texels)
+{
+  return Texels(_mm_unpackhi_epi8(__m128i(texels.red_blue), __m128i(texels.green_alpha)));
 }
 
 /// Makes 16 bytes of the 16 nibbles at `src`, the upper nibble of each byte first.
@@ -126,20 +136,26 @@ void DecodeI8(Canvas out, const u8* tile)
 
 void DecodeIA4(Canvas out, const u8* tile)
 {
-  const __m128i zero = _mm_setzero_si128();
   for (u32 y = 0; y < 4; ++y)
   {
-    const __m128i row = _mm_unpacklo_epi8(Load8Bytes(tile + y * 8), zero);
-    out.Put(0, y, FromIA4(Texels(_mm_unpacklo_epi16(row, zero))));
-    out.Put(4, y, FromIA4(Texels(_mm_unpackhi_epi16(row, zero))));
+    const __m128i row = _mm_unpacklo_epi8(Load8Bytes(tile + y * 8), _mm_setzero_si128());
+    const Halves<Halfwords> texels = FromIA4(Halfwords(row));
+    out.Put(0, y, JoinFirstFour(texels));
+    out.Put(4, y, JoinLastFour(texels));
   }
 }
 
-template <Texels (*convert)(Texels)>
+using Conversion = Halves<Halfwords> (*)(Halfwords);
+
+template <Conversion convert>
 void DecodeHalfwords(Canvas out, const u8* tile)
 {
-  for (u32 y = 0; y < 4; ++y)
-    out.Put(0, y, convert(LoadHalfwords(tile + y * 8)));
+  for (u32 y = 0; y < 4; y += 2)
+  {
+    const Halves<Halfwords> texels = convert(SwapBytes(Halfwords(Load16Bytes(tile + y * 8))));
+    out.Put(0, y, JoinFirstFour(texels));
+    out.Put(0, y + 1, JoinLastFour(texels));
+  }
 }
 
 [[gnu::target("ssse3")]] void DecodeIA8SSSE3(Canvas out, const u8* tile)
@@ -147,13 +163,6 @@ void DecodeHalfwords(Canvas out, const u8* tile)
   const __m128i order = _mm_setr_epi8(1, 1, 1, 0, 3, 3, 3, 2, 5, 5, 5, 4, 7, 7, 7, 6);
   for (u32 y = 0; y < 4; ++y)
     out.Put(0, y, _mm_shuffle_epi8(Load8Bytes(tile + y * 8), order));
-}
-
-[[gnu::target("ssse3")]] void DecodeRGB5A3SSSE3(Canvas out, const u8* tile)
-{
-  const __m128i order = _mm_setr_epi8(1, 0, -1, -1, 3, 2, -1, -1, 5, 4, -1, -1, 7, 6, -1, -1);
-  for (u32 y = 0; y < 4; ++y)
-    out.Put(0, y, FromRGB5A3(Texels(_mm_shuffle_epi8(Load8Bytes(tile + y * 8), order))));
 }
 
 /// A row of four texels in the byte order A, R, G, B.
@@ -220,26 +229,31 @@ void DecodeCMPR(Canvas out, const u8* tile)
   const __m128i zero = _mm_setzero_si128();
   for (u32 y = 0; y < 8; y += 4, tile += 16)
   {
-    const __m128i ends = __m128i(FromRGB565(Texels(
-        _mm_unpacklo_epi64(__m128i(LoadHalfwords(tile)), __m128i(LoadHalfwords(tile + 8))))));
+    const __m128i both = _mm_unpacklo_epi32(Load8Bytes(tile), Load8Bytes(tile + 8));
+    const __m128i ends = __m128i(JoinFirstFour(FromRGB565(SwapBytes(Halfwords(both)))));
     PutCMPRBlock(out.At(0, y), tile, _mm_unpacklo_epi8(ends, zero));
     PutCMPRBlock(out.At(4, y), tile + 8, _mm_unpackhi_epi8(ends, zero));
   }
 }
 
 /// `convert` decodes entries of the palette.
-template <Texels (*convert)(Texels)>
+template <Conversion convert>
 void DecodePaletted(const Image& image, TextureFormat format, const u8* palette)
 {
   const auto decode_c14x2 = [&](Canvas out, const u8* tile)
   {
-    const auto entry = [&](u32 i)
+    for (u32 y = 0; y < 4; y += 2)
     {
-      const u32 index = Common::ReadBigEndian<u16>(tile + i * 2) & 0x3FFF;
-      return Common::ReadBigEndian<u16>(palette + index * 2);
-    };
-    for (u32 i = 0; i < 16; i += 4)
-      out.Put(0, i / 4, convert(Texels{entry(i), entry(i + 1), entry(i + 2), entry(i + 3)}));
+      Halfwords entries;
+      for (u32 i = 0; i < 8; ++i)
+      {
+        const u32 index = Common::ReadBigEndian<u16>(tile + y * 8 + i * 2) & 0x3FFF;
+        std::memcpy(reinterpret_cast<u8*>(&entries) + i * 2, palette + index * 2, sizeof(u16));
+      }
+      const Halves<Halfwords> texels = convert(SwapBytes(entries));
+      out.Put(0, y, JoinFirstFour(texels));
+      out.Put(0, y + 1, JoinLastFour(texels));
+    }
   };
   if (format == TextureFormat::C14X2)
     return image.DecodeTiles<4, 4>(decode_c14x2);
@@ -247,10 +261,11 @@ void DecodePaletted(const Image& image, TextureFormat format, const u8* palette)
   // The small palettes are decoded once.
   std::array<u32, 256> colors;
   const u32 color_count = TexDecoder_GetPaletteSize(format) / 2;
-  for (u32 i = 0; i < color_count; i += 4)
+  for (u32 i = 0; i < color_count; i += 8)
   {
-    const Texels four = convert(LoadHalfwords(palette + i * 2));
-    std::memcpy(&colors[i], &four, sizeof(four));
+    const auto eight = convert(SwapBytes(Halfwords(Load16Bytes(palette + i * 2))));
+    const Texels joined[]{JoinFirstFour(eight), JoinLastFour(eight)};
+    std::memcpy(&colors[i], joined, sizeof(joined));
   }
 
   const auto decode_c4 = [&](Canvas out, const u8* tile)
@@ -310,7 +325,7 @@ void _TexDecoder_DecodeImpl(u8* dst, const u8* src, s32 width, s32 height, Textu
     case TextureFormat::RGB565:
       return image.DecodeTiles<4, 4>(DecodeHalfwords<FromRGB565>);
     case TextureFormat::RGB5A3:
-      return image.DecodeTiles<4, 4>(ssse3 ? DecodeRGB5A3SSSE3 : DecodeHalfwords<FromRGB5A3>);
+      return image.DecodeTiles<4, 4>(DecodeHalfwords<FromRGB5A3>);
     case TextureFormat::RGBA8:
       return image.DecodeTiles<4, 4, 2 * TILE_SIZE>(ssse3 ? DecodeRGBA8SSSE3 : DecodeRGBA8);
     case TextureFormat::C4:
@@ -333,13 +348,33 @@ void TexDecoder_DecodeImageRGBA8FromTmem(u8* dst, const u8* src_ar, const u8* sr
       [&](Canvas out, const u8* tile) { DecodeRGBA8Halves(out, tile, src_gb + (tile - src_ar)); });
 }
 
+/// Two pairs of texels, each of which shares its U and V.
+static __m128i DecodeYUV(const u8* pairs)
+{
+  const __m128i halfwords = _mm_unpacklo_epi8(Load8Bytes(pairs), _mm_setzero_si128());
+  const __m128 y = _mm_cvtepi32_ps(_mm_and_si128(halfwords, _mm_set1_epi32(0xFFFF)));
+  const __m128 uv = _mm_cvtepi32_ps(_mm_srli_epi32(halfwords, 16));
+  const auto texels = FromYUV<__m128>(y, _mm_shuffle_ps(uv, uv, _MM_SHUFFLE(2, 2, 0, 0)),
+                                      _mm_shuffle_ps(uv, uv, _MM_SHUFFLE(3, 3, 1, 1)));
+
+  // Packing limits them. What comes out has the four reds first.
+  const __m128i packed = _mm_packus_epi16(
+      _mm_packs_epi32(_mm_cvttps_epi32(texels.red), _mm_cvttps_epi32(texels.green)),
+      _mm_packs_epi32(_mm_cvttps_epi32(texels.blue), _mm_set1_epi32(255)));
+  const __m128i red_blue_green_alpha = _mm_unpacklo_epi8(packed, _mm_srli_si128(packed, 8));
+  return _mm_unpacklo_epi8(red_blue_green_alpha, _mm_srli_si128(red_blue_green_alpha, 8));
+}
+
 void TexDecoder_DecodeXFBImage(u8* dst, const u8* src, u32 width, u32 height, u32 stride)
 {
   const Canvas out{dst, width * sizeof(u32)};
   for (u32 y = 0; y < height; ++y)
   {
     const u8* pair = src + std::size_t(y) * stride;
-    for (u32 x = 0; x < width; x += 2, pair += 4)
+    u32 x = 0;
+    for (; x + 4 <= width; x += 4, pair += 8)
+      out.Put(x, y, DecodeYUV(pair));
+    for (; x < width; x += 2, pair += 4)
     {
       out.Put(x, y, FromYUV(pair[0], pair[1], pair[3]));
       if (x + 1 < width)
