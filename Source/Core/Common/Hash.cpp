@@ -7,6 +7,8 @@
 
 #include <zlib.h>
 
+#include "Common/Hash_AVX2.h"
+
 namespace Common
 {
 u32 ComputeAdler32(const u8* data, std::size_t size)
@@ -35,6 +37,10 @@ u64 Mix(u64 hash, u64 word)
 
 u64 SampledHash64(const u8* data, std::size_t size, u32 samples)
 {
+  // More than twice as fast as what follows, but not for a few bytes, nor without AVX2.
+  if (samples == 0 && size >= 256 && __builtin_cpu_supports("avx2"))
+    return XXH3ByAVX2(data, size);
+
   const std::size_t words = size / 8;
   const std::size_t step = samples == 0 ? 1 : std::max<std::size_t>(words / samples, 1);
   const auto word = [data](std::size_t index)

@@ -124,8 +124,16 @@ const VertexLoader& GetLoader(u32 group)
   const AttributeGroup& formats = g_cp_state.groups[group];
   const LoaderKey key{descriptor.low, descriptor.high, formats.a, formats.b, formats.c};
 
+  const auto is_key = [&key](const LoaderKey& other)
+  {
+    // Each primitive comes here, and five words are too few for the call that `==` makes.
+    u32 difference = 0;
+    for (std::size_t i = 0; i < key.size(); ++i)
+      difference |= key[i] ^ other[i];
+    return difference == 0;
+  };
   const LoaderMap::value_type*& last = s_last_loaders[group];
-  if (!last || last->first != key)
+  if (!last || !is_key(last->first))
   {
     std::lock_guard lock(s_mutex);
     last = &*s_loaders.try_emplace(key, descriptor, formats).first;

@@ -20,16 +20,19 @@ TEST(Hash, GivesPublishedAndHandMadeValues)
 
 TEST(Hash, SeesEveryBitThatItIsAskedToSee)
 {
-  // All lanes, words behind the last full turn of them, and a tail.
-  std::vector<u8> data(8 * 11 + 7, 0x5A);
-  std::set<u64> hashes{SampledHash64(data.data(), data.size())};
-  for (std::size_t bit = 0; bit < data.size() * 8; ++bit)
+  // All lanes, words behind the last full turn of them, and a tail; then what XXH3 hashes.
+  for (const std::size_t size : {8 * 11 + 7, 2000 + 7})
   {
-    data[bit / 8] ^= 1 << bit % 8;
-    hashes.insert(SampledHash64(data.data(), data.size()));
-    data[bit / 8] ^= 1 << bit % 8;
+    std::vector<u8> data(size, 0x5A);
+    std::set<u64> hashes{SampledHash64(data.data(), size)};
+    for (std::size_t bit = 0; bit < size * 8; ++bit)
+    {
+      data[bit / 8] ^= 1 << bit % 8;
+      hashes.insert(SampledHash64(data.data(), size));
+      data[bit / 8] ^= 1 << bit % 8;
+    }
+    EXPECT_EQ(hashes.size(), size * 8 + 1);
   }
-  EXPECT_EQ(hashes.size(), data.size() * 8 + 1);
 }
 
 TEST(Hash, AlwaysCountsTheLastBytesOfSampledData)
