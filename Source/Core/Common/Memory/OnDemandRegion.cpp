@@ -1,10 +1,8 @@
 #include "Common/Memory/OnDemandRegion.h"
 
 #include <sys/mman.h>
-#include <cerrno>
 #include <cstring>
 
-#include "Common/Alert.h"
 #include "Common/Memory/Memory.h"
 
 namespace Common
@@ -28,8 +26,9 @@ bool OnDemandRegion::Reserve(std::size_t size)
 
 void OnDemandRegion::Clear()
 {
+  // The system drops no pages that the program has locked into memory.
   if (m_data && madvise(m_data, m_size, MADV_DONTNEED) != 0)
-    ShowWarning(LogType::Alert, "Failed to free the writable block: {}", std::strerror(errno));
+    std::memset(m_data, 0, m_size);
 }
 
 void OnDemandRegion::Release()

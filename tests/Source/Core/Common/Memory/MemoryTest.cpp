@@ -1,3 +1,5 @@
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <cstring>
 #include <fstream>
 #include <string>
@@ -112,4 +114,16 @@ TEST(Memory, GivesOnDemandPagesBack)
   data[0] = data[region.GetSize() - 1] = 1;
   region.Clear();
   EXPECT_EQ(data[0] + data[region.GetSize() - 1], 0);
+}
+
+TEST(Memory, ClearsOnDemandPagesThatTheProgramHasLocked)
+{
+  OnDemandRegion region;
+  ASSERT_TRUE(region.Reserve(MemArena::GetMappingGranularity()));
+  // The sanitizer's own `mlock` does nothing.
+  ASSERT_EQ(syscall(SYS_mlock, region.GetData(), region.GetSize()), 0);
+  u8* const data = static_cast<u8*>(region.GetData());
+  data[0] = 1;
+  region.Clear();
+  EXPECT_EQ(data[0], 0);
 }
