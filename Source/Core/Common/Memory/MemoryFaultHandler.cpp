@@ -93,4 +93,13 @@ MemoryFaultHandler::~MemoryFaultHandler()
   sigaction(SIGBUS, &s_earlier_bus, nullptr);
   s_handle = nullptr;
 }
+
+void UnblockMemoryFaults()
+{
+  sigset_t faults;
+  sigemptyset(&faults);
+  sigaddset(&faults, SIGSEGV);
+  sigaddset(&faults, SIGBUS);
+  pthread_sigmask(SIG_UNBLOCK, &faults, nullptr);
+}
 }  // namespace Common

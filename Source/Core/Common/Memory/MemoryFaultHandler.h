@@ -36,4 +36,8 @@ public:
 private:
   const std::function<bool(FaultContext&)> m_handle;
 };
+
+/// For a thread that is to fault. It inherits what its program blocks, and a fault that is blocked
+/// ends the program.
+void UnblockMemoryFaults();
 }  // namespace Common

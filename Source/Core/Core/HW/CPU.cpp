@@ -5,6 +5,7 @@
 #include "AudioCommon/AudioCommon.h"
 #include "Common/Config/Layers.h"
 #include "Common/Math/HostFloatMode.h"
+#include "Common/Memory/MemoryFaultHandler.h"
 #include "Common/Threads/Thread.h"
 #include "Core/Core.h"
 #include "Core/CoreTiming.h"
@@ -60,6 +61,7 @@ void CPUManager::Stop()
 void CPUManager::RunThread()
 {
   Common::StartThreadBody("CPU thread");
+  Common::UnblockMemoryFaults();
   Core::SetCPUThreadFlag();
   m_break_pc.reset();
   std::unique_lock lock(m_state_mutex);

@@ -1,5 +1,6 @@
 #include "Core/PowerPC/Jit64/Jit64.h"
 
+#include <signal.h>
 #include <atomic>
 #include <random>
 #include <thread>
@@ -192,6 +193,21 @@ TEST(Jit64, SparesLowMemoryFromBlockZeroWhenAskedTo)
     EXPECT_EQ(guest.state.gpr[3], u32(spares));
     EXPECT_EQ(guest.state.gpr[4], 0u);
   }
+}
+
+TEST(Jit64, ServesAProgramThatBlocksItsSignals)
+{
+  sigset_t all, earlier;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &earlier);
+  {
+    AssembledGuest guest(AssembleGuest("lwz r5, 0(r2);  lwz r3, 0x2000(r5);  stop"),
+                         {.recompiler = true});
+    guest.system.GetMemory().WriteU32(0x0C000000, guest.state.gpr[2]);
+    guest.Run();
+    EXPECT_EQ(guest.state.gpr[3], 0x0C000001u);
+  }
+  pthread_sigmask(SIG_SETMASK, &earlier, nullptr);
 }
 
 TEST(Jit64, LosesNoStoreWhenTheFirstWatchIsSetWhileItRuns)
