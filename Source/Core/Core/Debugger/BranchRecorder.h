@@ -5,6 +5,11 @@
 #include "Common/Types.h"
 #include "Core/PowerPC/Instruction.h"
 
+namespace Core
+{
+class System;
+}
+
 namespace PowerPC
 {
 /// Counts branches for a debugger. CPU thread only.
@@ -30,8 +35,11 @@ public:
 
   using Hits = std::unordered_map<Branch, u64, Hash>;
 
+  explicit BranchRecorder(Core::System& system) : m_system(&system) {}
+
   bool IsRecording() const { return m_recording; }
-  void SetRecording(bool recording) { m_recording = recording; }
+  /// Also drops compiled code, which counts branches only if it was compiled to.
+  void SetRecording(bool recording);
 
   /// `translated`: the branch executed with MSR[IR] set.
   void HitTaken(u32 origin, u32 destination, Instruction instruction, bool translated)
@@ -69,6 +77,7 @@ private:
       hits[{u32(key), u32(key >> 32), instruction.word}] += count;
   }
 
+  Core::System* m_system;
   bool m_recording = false;
   Hits m_taken, m_not_taken, m_taken_untranslated, m_not_taken_untranslated;
 };

@@ -15,6 +15,7 @@ PowerPCManager::PowerPCManager(Core::System& system)
     : m_breakpoints(system),
       m_memory_breakpoints(system),
       m_debug_interface(system, m_symbol_database),
+      m_branch_recorder(system),
       m_system(system)
 {
 }

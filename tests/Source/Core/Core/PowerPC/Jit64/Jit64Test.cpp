@@ -100,10 +100,19 @@ TEST(Jit64, RecordsBranchesAsTheInterpreterDoes)
   const auto record = [&](bool recompiler)
   {
     AssembledGuest guest(image, {.recompiler = recompiler});
-    BranchRecorder& recorder = guest.system.GetPowerPC().GetBranchRecorder();
-    recorder.SetRecording(true);
-    guest.Run();
-    const BranchRecorder result = std::exchange(recorder, {});
+    PowerPCManager& power_pc = guest.system.GetPowerPC();
+    BranchRecorder& recorder = power_pc.GetBranchRecorder();
+    const u32 msr = guest.state.msr;
+    // Only the second run counts.
+    for (const bool recording : {false, true, false})
+    {
+      recorder.SetRecording(recording);
+      guest.state.pc = START;
+      guest.state.msr = msr;
+      power_pc.OnMsrChanged();
+      guest.Run();
+    }
+    const BranchRecorder result = std::exchange(recorder, BranchRecorder(guest.system));
     return std::tuple(result.GetTaken(false), result.GetTaken(true), result.GetNotTaken(false),
                       result.GetNotTaken(true));
   };
