@@ -17,6 +17,7 @@
 #include "launcher/settings/FrontendSettings.h"
 #include "launcher/window/ExitDialog.h"
 #include "launcher/window/LauncherWindow.h"
+#include "launcher/window/VideoSystem.h"
 
 namespace Launcher
 {
@@ -33,17 +34,6 @@ void ShowError(const char* title, const std::string& text)
   std::fprintf(stderr, "%s\n", text.c_str());
   SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title, text.c_str(), nullptr);
 }
-
-/// SDL frees what it made when this goes.
-struct VideoSystem
-{
-  VideoSystem()
-  {
-    if (!SDL_InitSubSystem(SDL_INIT_VIDEO))
-      throw std::runtime_error(std::string("no display: ") + SDL_GetError());
-  }
-  ~VideoSystem() { SDL_Quit(); }
-};
 
 /// Whether the player sits before a television or holds the computer in hand, as a session of that
 /// kind tells its programs.
@@ -80,10 +70,11 @@ int ShowWindow(const CommandLine& line, const fs::path& launcher_folder)
   ReplaceUnavailableBackend(&settings);
 
   const bool is_console = IsConsoleSession();
-  std::optional<VideoSystem> video;  // goes last
   // The game's check begins before the window is there.
-  WindowState state({user_directory, launcher_folder}, std::move(settings), line.wayland);
-  video.emplace();
+  std::optional<WindowState> state(std::in_place,
+                                   WindowState::Places{user_directory, launcher_folder},
+                                   std::move(settings), line.wayland);
+  const VideoSystem video([&state] { state.reset(); });
   LauncherWindow window({.title = "TOVRAX MORVIN",
                          .width = 1100,
                          .height = 700,
@@ -92,7 +83,7 @@ int ShowWindow(const CommandLine& line, const fs::path& launcher_folder)
                          .fullscreen = is_console,
                          .least_zoom = is_console ? 1.25f : 0.8f,
                          .assets = launcher_folder / "Assets"},
-                        &state);
+                        &*state);
   std::optional<int> exit_code;
   while (!exit_code)
     exit_code = window.Turn();

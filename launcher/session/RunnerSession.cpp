@@ -94,11 +94,9 @@ RunnerSession::~RunnerSession()
 {
   if (!m_process)
     return;
-  if (m_state != State::Ended)
-  {
-    SDL_KillProcess(m_process, true);
-    SDL_WaitProcess(m_process, true, nullptr);
-  }
+  Stop();
+  while (Poll() != State::Ended)
+    SDL_Delay(10);
   SDL_DestroyProcess(m_process);
   std::error_code ignored;
   fs::remove(m_ready_file, ignored);

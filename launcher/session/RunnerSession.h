@@ -11,8 +11,8 @@ struct SDL_Process;
 
 namespace Launcher
 {
-/// One run of the game in its own process. The window polls it and draws meanwhile; nothing here
-/// blocks.
+/// One run of the game in its own process. The window polls it and draws meanwhile; nothing but the
+/// destructor blocks.
 class RunnerSession
 {
 public:
@@ -29,7 +29,7 @@ public:
                                               const std::filesystem::path& user_directory,
                                               const SessionRequest& request,
                                               const FrontendSettings& settings, std::string* error);
-  /// Ends the runner if it still runs.
+  /// Ends the runner if it still runs, as `Stop` does.
   ~RunnerSession();
   RunnerSession(const RunnerSession&) = delete;
   RunnerSession& operator=(const RunnerSession&) = delete;

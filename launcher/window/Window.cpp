@@ -13,6 +13,7 @@
 #include <imgui_internal.h>
 
 #include "Common/Formats/PNG.h"
+#include "launcher/window/VideoSystem.h"
 #include "launcher/window/widgets/Theme.h"
 
 namespace Launcher
@@ -50,6 +51,7 @@ bool ReadPreviewSize(int* width, int* height)
 
 Window::Window(const Options& options) : m_options(options)
 {
+  const VideoSystem::Call call;
   // The pictures are decoded while the system makes the window.
   m_loading = std::make_unique<BackgroundTask<Pictures>>(
       "artwork",
@@ -111,6 +113,7 @@ Window::Window(const Options& options) : m_options(options)
 
 Window::~Window()
 {
+  const VideoSystem::Call call;
   SDL_DestroyTexture(m_background);
   SDL_DestroyTexture(m_logo);
   ImGui_ImplSDLRenderer3_Shutdown();
@@ -122,6 +125,7 @@ Window::~Window()
 
 bool Window::HandleEvents(int milliseconds, const std::function<void(const SDL_Event&)>& on_event)
 {
+  const VideoSystem::Call call;
   if (m_frames_due > 0)
   {
     --m_frames_due;
@@ -218,6 +222,7 @@ bool Window::SavePicture(const std::string& file)
 
 bool Window::EndFrame(const std::string& picture)
 {
+  const VideoSystem::Call call;
   ImGui::Render();
   const ImVec2 scale = ImGui::GetIO().DisplayFramebufferScale;
   SDL_SetRenderScale(m_renderer, 1, 1);
@@ -263,6 +268,7 @@ void Window::HeedReleasedButtons()
 
 void Window::SetVisible(bool visible)
 {
+  const VideoSystem::Call call;
   if (visible)
   {
     SDL_ShowWindow(m_window);

@@ -17,8 +17,8 @@ union SDL_Event;
 
 namespace Launcher
 {
-/// A window of the system with the night track in it, in which Dear ImGui draws. SDL's video must
-/// be there already.
+/// A window of the system with the night track in it, in which Dear ImGui draws. A
+/// `VideoSystem` must be there already.
 class Window
 {
 public:
@@ -41,7 +41,7 @@ public:
   Window& operator=(const Window&) = delete;
 
   /// Handles what has happened, or happens within `milliseconds`. False once the player closes the
-  /// window. `on_event` sees each event too.
+  /// window. `on_event` sees each event too, within a `VideoSystem::Call`.
   bool HandleEvents(int milliseconds, const std::function<void(const SDL_Event&)>& on_event = {});
 
   /// Nothing has happened for a while, so that the last frame still holds.

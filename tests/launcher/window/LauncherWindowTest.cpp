@@ -13,6 +13,7 @@
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
 #include "launcher/window/ExitDialog.h"
+#include "launcher/window/VideoSystem.h"
 
 using namespace Launcher;
 using testing::HasSubstr;
@@ -26,14 +27,14 @@ struct Launchers : testing::Test
   {
     SDL_SetHint(SDL_HINT_VIDEO_DRIVER, "dummy");
     SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");
-    EXPECT_TRUE(SDL_Init(SDL_INIT_VIDEO)) << SDL_GetError();
+    video.emplace();
   }
   ~Launchers() override
   {
     SDL_CloseJoystick(pad);
     window.reset();
     state.reset();
-    SDL_Quit();
+    video.reset();
   }
 
   void Open()
@@ -141,6 +142,7 @@ struct Launchers : testing::Test
   }
 
   PlayersDesk desk;
+  std::optional<VideoSystem> video;
   std::unique_ptr<WindowState> state;
   std::unique_ptr<LauncherWindow> window;
   SDL_Joystick* pad = nullptr;

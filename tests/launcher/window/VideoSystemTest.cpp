@@ -1,0 +1,62 @@
+#include "launcher/window/VideoSystem.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
+
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+
+#include "Common/SharedLibrary.h"
+#include "PlayersDesk.h"
+#include "launcher/game/SmallGame.h"
+#include "launcher/window/state/WindowState.h"
+
+using namespace Launcher;
+
+namespace
+{
+/// Starts a race and hangs in a call of SDL, as one does once the compositor has gone.
+void RaceUntilTheCompositorGoes(const PlayersDesk& desk)
+{
+  int ends[2];
+  void* (*connect)(int socket);
+  const Common::SharedLibrary wayland("libwayland-client.so.0");
+  if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0 ||
+      !wayland.FindFunction("wl_display_connect_to_fd", &connect))
+    return;
+  SDL_SetPointerProperty(SDL_GetGlobalProperties(),
+                         SDL_PROP_GLOBAL_VIDEO_WAYLAND_WL_DISPLAY_POINTER, connect(ends[0]));
+  SDL_SetHint(SDL_HINT_VIDEO_DRIVER, "dummy");
+
+  std::optional<WindowState> state(std::in_place, WindowState::Places{desk.user, desk.launcher},
+                                   LoadFrontendSettings(desk.user, true), false);
+  const VideoSystem video([&] { state.reset(); });
+  while (!state->game.GetGame())
+    state->Update();
+  state->StartSession(SessionMode::Solo);
+  while (state->GetSession()->Poll() != RunnerSession::State::Running)
+    std::this_thread::yield();
+
+  close(ends[1]);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  WriteWholeFile(desk.user / "work", std::string("done"));
+  const VideoSystem::Call call;
+  std::this_thread::sleep_for(std::chrono::minutes(4));
+}
+}  // namespace
+
+TEST(VideoSystem, EndsTheProgramAndItsRaceWithTheCompositor)
+{
+  const PlayersDesk desk;
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  WriteWholeFile(desk.user / "runner-orders",
+                 std::string("trap 'echo saved >\"$user_dir/race\"; exit 0' TERM\n"
+                             ": >\"$ready_file\"\n"
+                             "while :; do sleep 0.01; done\n"));
+  EXPECT_EXIT(RaceUntilTheCompositorGoes(desk), testing::ExitedWithCode(0), "");
+  EXPECT_TRUE(std::filesystem::exists(desk.user / "work")) << "it was cut off";
+  EXPECT_TRUE(std::filesystem::exists(desk.user / "race")) << "the game could not save";
+}
