@@ -140,6 +140,19 @@ std::vector<std::string> ControllerState::GetRaceDevices(std::string_view starti
 bool ControllerState::PrepareRace(std::string_view starting_device)
 {
   const std::vector<std::string> devices = GetRaceDevices(starting_device);
+  // Someone's own profile may name devices that aren't listed here.
+  const auto may_drive = [this](const std::string& device)
+  { return IsConnected(device) || !device.starts_with("SDL/"); };
+  if (std::ranges::none_of(devices, may_drive))
+  {
+    const FrontendSettings& settings = m_settings->Get();
+    const bool is_wheel = settings.steering_wheel && devices[0] == settings.wheel_device;
+    m_message->Fail(
+        GetName(devices[0]) + " isn't connected. Switch it on, or " +
+        (is_wheel ? "choose to drive without a steering wheel" : "choose the keyboard") +
+        " in CONTROLLER.");
+    return false;
+  }
   const std::filesystem::path& user_directory = m_settings->GetUserDirectory();
   return m_settings->Run(
       [&](FrontendSettings* settings, std::string* status)

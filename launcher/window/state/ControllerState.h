@@ -53,7 +53,7 @@ public:
   void ResetProfile();
   /// Those of a race. A gamepad that starts it without having a player takes the keyboard's place.
   std::vector<std::string> GetRaceDevices(std::string_view starting_device) const;
-  /// Writes the profile for them.
+  /// Writes the profile for them, if any of them is there.
   bool PrepareRace(std::string_view starting_device);
 
   // The Z button: whichever gamepad has its input pressed first.

@@ -213,6 +213,51 @@ TEST_F(WindowStates, GiveEachPlayerADevice)
   EXPECT_THAT(Load().controllers, ElementsAre(KEYBOARD)) << "it was unplugged since";
 }
 
+TEST_F(WindowStates, StartNoRaceThatNobodyCanDrive)
+{
+  const std::string pad_is_missing =
+      "Test Pad isn't connected. Switch it on, or choose the keyboard in CONTROLLER.";
+  const struct
+  {
+    std::vector<std::string> devices;
+    std::vector<std::string> plugged_in;
+    std::string message;
+  } cases[] = {
+      {{"SDL/0/Test Pad"}, {}, pad_is_missing},
+      {{"SDL/0/Test Pad", "SDL/0/Other"}, {}, pad_is_missing},
+      {{"SDL/1/Test Pad"}, {}, "Test Pad (2)" + pad_is_missing.substr(8)},
+      {{"SDL/0/Test Pad"}, {"Test Pad"}, ""},
+      {{"SDL/0/Test Pad", "SDL/0/Other"}, {"Other"}, ""},
+      {{"SDL/0/Test Pad"}, {"Other"}, ""},  // which takes its place
+      {{"SDL/0/Test Pad", KEYBOARD}, {}, ""},
+      {{"evdev/0/Arcade stick"}, {}, ""},  // of a profile that someone wrote
+  };
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  for (const auto& c : cases)
+  {
+    for (const SessionMode mode : {SessionMode::Solo, SessionMode::Host, SessionMode::Join})
+    {
+      ASSERT_TRUE(WriteControllerProfile(desk.user, c.devices));
+      Open();
+      PlugIn(c.plugged_in);
+      state->StartSession(mode);
+      EXPECT_EQ(state->GetSession() ? "" : state->message.text, c.message) << c.devices[0];
+      fs::remove(desk.user / "config.ini");
+    }
+  }
+
+  Open();
+  PlugIn({"Wheel"});
+  state->controllers.SetWheel(true);
+  PlugIn({});
+  EXPECT_FALSE(state->controllers.PrepareRace(""));
+  EXPECT_EQ(state->message.text,
+            "Wheel isn't connected. Switch it on, or choose to drive without a steering wheel in "
+            "CONTROLLER.");
+  state->controllers.SetWheel(false);
+  EXPECT_TRUE(state->controllers.PrepareRace("")) << "with the keyboard";
+}
+
 TEST_F(WindowStates, DetectTheZButtonAndTheWheel)
 {
   Open();
@@ -344,6 +389,7 @@ TEST_F(WindowStates, StartFromTheDevicesOfAProfileThatIsThere)
   desk.folder.Write("user/Config/GCPadNew.ini", profile);
   Open();
   EXPECT_THAT(state->controllers.GetDevices(), ElementsAre("SDL/0/A"));
+  PlugIn({"A"});
   EXPECT_TRUE(state->controllers.PrepareRace(""));
   EXPECT_EQ(ReadWholeFile(GetProfilePath(desk.user)), profile);
 }
