@@ -41,6 +41,16 @@ bool IsSecondClick(const SDL_Event& event)
          !ImGui::GetIO().WantTextInput;
 }
 
+/// Some systems would find it a place in a corner. The pointer is on the screen that is in use.
+void CenterAtPointer(SDL_Window* window)
+{
+  float x, y;
+  SDL_GetGlobalMouseState(&x, &y);
+  const SDL_Point pointer{int(x), int(y)};
+  const int position = int(SDL_WINDOWPOS_CENTERED_DISPLAY(SDL_GetDisplayForPoint(&pointer)));
+  SDL_SetWindowPosition(window, position, position);
+}
+
 /// The window's size in tests and for pictures, "1280x800".
 bool ReadPreviewSize(int* width, int* height)
 {
@@ -88,6 +98,8 @@ Window::Window(const Options& options) : m_options(options)
   if (!m_window)
     ThrowSDLError("can't open a window");
   SDL_SetWindowMinimumSize(m_window, options.least_width, options.least_height);
+  if (options.on_top)
+    CenterAtPointer(m_window);
   m_renderer = SDL_CreateRenderer(m_window, nullptr);
   if (!m_renderer)
   {
