@@ -22,6 +22,8 @@ std::mutex s_work;
 
 VideoSystem::VideoSystem(std::function<void()> finish) : m_finish(std::move(finish))
 {
+  // Else SDL keeps the screen from going dark, and on some desktops it can't take that back.
+  SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   if (!SDL_InitSubSystem(SDL_INIT_VIDEO))
     throw std::runtime_error(std::string("no display: ") + SDL_GetError());
   s_work.lock();

@@ -285,10 +285,12 @@ void Window::SetVisible(bool visible)
   {
     SDL_ShowWindow(m_window);
     SDL_RaiseWindow(m_window);
+    SDL_EnableScreenSaver();
   }
   else
   {
     SDL_HideWindow(m_window);
+    SDL_DisableScreenSaver();  // someone who races with a gamepad touches nothing else
   }
 }
 }  // namespace Launcher

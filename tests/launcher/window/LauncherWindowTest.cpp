@@ -250,6 +250,17 @@ TEST_F(Launchers, StartFromTheSaveStateThatIsChosen)
   EXPECT_THAT(desk.GetArguments(), HasSubstr("--load-state\n" + save.string() + "\n"));
 }
 
+TEST_F(Launchers, LetTheScreenGoDarkButDuringARace)
+{
+  SmallGame().Write(desk.folder, "user/games/GXQE01");
+  WriteWholeFile(desk.user / "runner-orders", std::string("seconds=600"));
+  Open();
+  ASSERT_TRUE(TurnUntil([&] { return state->GetNextStep() == WindowState::NextStep::Race; }));
+  EXPECT_TRUE(SDL_ScreenSaverEnabled());
+  state->StartSession(SessionMode::Solo);
+  EXPECT_TRUE(TurnUntil([] { return !SDL_ScreenSaverEnabled(); }));
+}
+
 TEST_F(Launchers, LetAGamepadTypeOnTheScreen)
 {
   OpenAt("online");
