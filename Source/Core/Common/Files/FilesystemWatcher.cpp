@@ -29,6 +29,9 @@ namespace
 /// between them.
 constexpr int MOVE_TIMEOUT_MS = 200;
 
+/// How often a folder that has gone is looked for again.
+constexpr int SEARCH_INTERVAL_MS = 500;
+
 /// Links to links double the paths of a folder with each level.
 constexpr std::ptrdiff_t MAX_PATHS_OF_A_FOLDER = 16;
 
@@ -100,6 +103,7 @@ struct FilesystemWatcher::Impl
   /// `is_whole`: nobody is still writing it.
   void HandleArrival(const std::vector<std::string>& paths, bool is_whole);
   void FinishDeparture();
+  void FillGaps();
   void Deliver();
 
   void AddFolder(const std::string& path, Report report);
@@ -121,6 +125,9 @@ struct FilesystemWatcher::Impl
   // The watcher thread's own.
   std::optional<Departure> departure;
   std::vector<Notice> notices;
+  // Where a folder was deleted that is a root, or that a link leads to. No event tells when it is
+  // made anew, as build scripts do.
+  std::set<std::string> gaps;
 
   std::thread thread;
 };
@@ -154,7 +161,8 @@ void FilesystemWatcher::Impl::Run()
   while (!stopping)
   {
     pollfd sources[]{{inotify, POLLIN, 0}, {stop_event, POLLIN, 0}};
-    if (poll(sources, 2, departure ? MOVE_TIMEOUT_MS : -1) == 0)
+    const int patience = departure ? MOVE_TIMEOUT_MS : !gaps.empty() ? SEARCH_INTERVAL_MS : -1;
+    if (poll(sources, 2, patience) == 0 && departure)
       FinishDeparture();
     const ssize_t size = read(inotify, buffer, sizeof(buffer));
     for (ssize_t at = 0; at < size;)
@@ -163,6 +171,7 @@ void FilesystemWatcher::Impl::Run()
       Handle(*event);
       at += ssize_t(sizeof(inotify_event)) + event->len;
     }
+    FillGaps();
     Deliver();
   }
 }
@@ -183,6 +192,7 @@ void FilesystemWatcher::Impl::Handle(const inotify_event& event)
     return;
   if (event.mask & IN_IGNORED)
   {
+    gaps.insert(entry->second.paths.begin(), entry->second.paths.end());
     folders.erase(entry);
     return;
   }
@@ -271,6 +281,20 @@ void FilesystemWatcher::Impl::FinishDeparture()
   }
 }
 
+void FilesystemWatcher::Impl::FillGaps()
+{
+  std::lock_guard lock(mutex);
+  for (const std::string& path : std::exchange(gaps, {}))
+  {
+    if (!IsDirectory(path))
+      gaps.insert(path);
+    else if (roots.contains(path))
+      AddFolder(path, Report::All);
+    else
+      AddSubfolder(path.substr(0, path.size() - 1), Report::All);
+  }
+}
+
 void FilesystemWatcher::Impl::Deliver()
 {
   for (const Notice& notice : std::exchange(notices, {}))
@@ -349,6 +373,7 @@ bool FilesystemWatcher::Impl::HasRoomForPath(const Folder& folder) const
 
 void FilesystemWatcher::Impl::ForgetFolder(const std::string& path)
 {
+  std::erase_if(gaps, [&](const auto& gap) { return gap.starts_with(path); });
   for (auto entry = folders.begin(); entry != folders.end();)
   {
     auto& [watch, folder] = *entry;

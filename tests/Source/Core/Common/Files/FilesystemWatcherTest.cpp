@@ -147,6 +147,46 @@ TEST(FilesystemWatcher, ALinkThatIsSwitchedLeadsToItsNewFolderOnly)
   EXPECT_THAT(recorder.TakeUntilNow(root), ElementsAre("changed " + root + "/current/f"));
 }
 
+TEST(FilesystemWatcher, FollowsFoldersThatAreMadeAnew)
+{
+  const TemporaryFolder folder;
+  const std::string root = folder / "root";
+  const struct
+  {
+    const char *deleted, *file;
+    std::string watched_file;
+  } cases[] = {{"build", "build/mod/deep/file", root + "/link/deep/file"},
+               {"root", "root/file", root + "/file"}};
+  for (const auto& c : cases)
+  {
+    for (const bool in_a_hurry : {true, false})
+    {
+      folder.Write("build/mod/file", "1");
+      folder.Write("root/file", "1");
+      std::filesystem::create_directory_symlink(folder / "build/mod", root + "/link");
+      std::filesystem::create_directory(folder / "markers");
+      Recorder recorder;
+      recorder.Watch(root);
+      recorder.Watch(folder / "markers");
+
+      std::filesystem::remove_all(folder / c.deleted);
+      if (!in_a_hurry)
+        recorder.TakeUntilNow(folder / "markers");
+      folder.Write(c.file, "2");
+      const auto is_told = [&]
+      {
+        return std::ranges::count(recorder.TakeUntilNow(folder / "markers"),
+                                  "changed " + c.watched_file) != 0;
+      };
+      EXPECT_TRUE(Eventually(is_told)) << c.deleted;
+      std::ofstream(c.watched_file) << "3";
+      EXPECT_TRUE(is_told()) << c.deleted;
+      for (const char* name : {"build", "root", "markers"})
+        std::filesystem::remove_all(folder / name);
+    }
+  }
+}
+
 TEST(FilesystemWatcher, FollowsNewMovedAndLinkedFolders)
 {
   const TemporaryFolder folder, elsewhere;
