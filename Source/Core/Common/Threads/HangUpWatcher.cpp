@@ -16,17 +16,23 @@ HangUpWatcher::HangUpWatcher(int socket, std::function<void()> on_hang_up)
     : m_on_hang_up(std::move(on_hang_up)),
       // Its number may soon be that of another file.
       m_socket(fcntl(socket, F_DUPFD_CLOEXEC, 0)),
-      m_stop_event(eventfd(0, EFD_CLOEXEC)),
-      m_thread([this] { Run(); })
+      m_stop_event(eventfd(0, EFD_CLOEXEC))
 {
+  // Without it the thread would never end.
+  if (m_stop_event != -1)
+    m_thread = std::thread([this] { Run(); });
 }
 
 HangUpWatcher::~HangUpWatcher()
 {
-  eventfd_write(m_stop_event, 1);
-  m_thread.join();
-  close(m_stop_event);
-  close(m_socket);
+  if (m_thread.joinable())
+  {
+    eventfd_write(m_stop_event, 1);
+    m_thread.join();
+    close(m_stop_event);
+  }
+  if (m_socket != -1)
+    close(m_socket);
 }
 
 void HangUpWatcher::Run() const
