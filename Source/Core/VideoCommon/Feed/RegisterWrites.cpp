@@ -28,6 +28,25 @@ struct Dependants
   XFStateTracker& tracker = system.GetXFStateTracker();
 };
 
+/// Some registers are commands: a write counts even when it changes nothing.
+void ObeyCommand(u8 reg)
+{
+  switch (reg)
+  {
+    case BP_DRAW_DONE:
+    case BP_TOKEN:
+    case BP_TOKEN_INTERRUPT:
+      // The guest may now change what was drawn with, and read what was copied.
+      g_vertex_manager->Flush();
+      g_texture_cache->FlushPendingEFBCopies();
+      break;
+    case BP_INVALIDATE_TEXTURES:
+      g_vertex_manager->Flush();
+      TextureMemoryState::InvalidateAll();
+      break;
+  }
+}
+
 void OnTextureUnitChanged(u8 reg)
 {
   const u32 bank = (reg - BP_TEX_MODE0) / 0x20;
@@ -200,6 +219,7 @@ void WriteBP(u8 reg, u32 value)
   const u32 old_value = bpmem.Word(reg);
   const u32 new_value = (old_value & ~bpmem.write_mask) | (value & bpmem.write_mask);
   bpmem.write_mask = reg == BP_WRITE_MASK ? new_value : BP_VALUE_MASK;
+  ObeyCommand(reg);
   if (reg == BP_WRITE_MASK || new_value == old_value)
     return;
 

@@ -6,6 +6,7 @@
 
 // The guest's writes to the GPU, on the video thread. One that changes something first draws the
 // pending batch, which belongs to the old state, and then tells all that depends on the register.
+// A command draws it too, each time.
 
 /// Stores the bits that the write mask lets through, and opens the mask again.
 void WriteBP(u8 reg, u32 value);

@@ -110,6 +110,42 @@ TEST_F(TextureCache, DoesOnlyWhatTheGuestsChangesCallFor)
   }
 }
 
+TEST_F(TextureCache, ObeysACommandEachTimeThatItComes)
+{
+  g_active_video_settings.defer_efb_copies = true;
+  const struct
+  {
+    u8 reg;
+    u32 value;
+    bool writes_copies, reloads_textures;
+  } commands[] = {
+      {BP_DRAW_DONE, 2, true, false},
+      {BP_TOKEN, 0xBEEF, true, false},
+      {BP_TOKEN_INTERRUPT, 0xBEEF, true, false},
+      {BP_INVALIDATE_TEXTURES, 0x1000, false, true},
+  };
+  Scene scene;
+  LetUnitCache();
+  for (const auto& command : commands)
+  {
+    for (const u32 noise : {2, 3})
+    {
+      FillWithNoise(RAM().subspan(HERE, 0x20000), noise);
+      Load({HERE, I8});
+      CopyI8(THERE);
+      scene.Quad(SOURCE);
+      backend.Forget();
+
+      scene.BP(command.reg, command.value);
+      EXPECT_EQ(backend.Count("DrawIndexed"), 1u) << std::hex << +command.reg;
+      EXPECT_EQ(IsWritten(THERE), command.writes_copies) << std::hex << +command.reg;
+      ++RAM()[HERE];
+      Load({HERE, I8});
+      EXPECT_EQ(Uploads(), command.reloads_textures) << std::hex << +command.reg;
+    }
+  }
+}
+
 TEST_F(TextureCache, SeesBothBanksOfAPreloadedTexture)
 {
   WriteBP(BP_TEX_IMAGE1, 1 << 21);

@@ -69,10 +69,11 @@ public:
     m_scene.BP(BP_TEXCOORD_SCALES, MAX_WIDTH - 1).BP(BP_TEXCOORD_SCALES + 1, MAX_HEIGHT - 1);
   }
 
-  void StartAnew(bool defer_copies)
+  void StartAnew(bool defer_copies, bool send_commands)
   {
     g_texture_cache->InvalidateAll();
     g_active_video_settings.defer_efb_copies = defer_copies;
+    m_sends_commands = send_commands;
     m_scene.Clear({}, Scene::FARTHEST, DRAWN);
     m_draws = 0;
     for (const u32 ram : {0u, EXTRA_RAM})
@@ -83,8 +84,12 @@ public:
 
   void Fill(u32 address, u32 size, u32 noise)
   {
-    m_scene.Flush();
+    if (m_sends_commands)
+      m_scene.BP(BP_DRAW_DONE, 2);
+    else
+      m_scene.Flush();
     FillWithNoise(MemoryAt(address, size), noise);
+    InvalidateTextures();
   }
 
   void CopyTo(const Image& image, EFBCopyFormat format, u32 stride, Pixel from)
@@ -92,6 +97,7 @@ public:
     const int left = PAINTED.left + from.x, top = PAINTED.top + from.y;
     Copy({left, top, left + int(image.width), top + int(image.height)}, {image.address, format},
          stride);
+    InvalidateTextures();
   }
 
   void Draw(const std::array<Image, 2>& textures)
@@ -135,16 +141,27 @@ public:
   }
 
 private:
-  static void SetUnit(u32 unit, const Image& image)
+  void InvalidateTextures()
+  {
+    if (m_sends_commands)
+      m_scene.BP(BP_INVALIDATE_TEXTURES, 0x1000);
+  }
+
+  void SetUnit(u32 unit, const Image& image) const
   {
     const auto write = [&](BPRegister kind, u32 value)
     { WriteBP(TextureUnitRegister(kind, unit), value); };
-    // The units share one region of texture memory, so neither keeps what memory has lost.
-    const u32 bank = image.preloaded ? image.address / 32 : 3 << 15 | 3 << 18;
+    // Without commands all banks share one region of texture memory, so that no unit keeps what
+    // memory has lost.
+    const auto get_bank = [&](u32 index)
+    {
+      const u32 region = m_sends_commands ? (2 * unit + index) * 0x400 : 0;
+      return image.preloaded ? image.address / 32 : 3 << 15 | 3 << 18 | region;
+    };
     write(BP_TEX_MODE0, 0);
     write(BP_TEX_IMAGE0, (image.width - 1) | (image.height - 1) << 10 | u32(image.format) << 20);
-    write(BP_TEX_IMAGE1, bank | image.preloaded << 21);
-    write(BP_TEX_IMAGE2, bank);
+    write(BP_TEX_IMAGE1, get_bank(0) | image.preloaded << 21);
+    write(BP_TEX_IMAGE2, get_bank(1));
     write(BP_TEX_IMAGE3, (image.preloaded ? AREA : image.address) / 32);
     write(BP_TEX_PALETTE, PALETTE / 512 | u32(image.palette_format) << 10);
   }
@@ -152,6 +169,7 @@ private:
   void See(std::span<const u8> bytes) { m_seen.insert(m_seen.end(), bytes.begin(), bytes.end()); }
 
   const bool m_is_patient;
+  bool m_sends_commands = false;
   Scene m_scene;
   int m_draws = 0;
   Bytes m_seen;
@@ -167,13 +185,16 @@ struct History
 {
   friend std::ostream& operator<<(std::ostream& out, const History& history)
   {
-    out << (history.defers_copies ? "With deferred copies:\n" : "Without deferred copies:\n");
+    out << (history.defers_copies ? "With" : "Without") << " deferred copies, "
+        << (history.sends_commands ? "with" : "without") << " commands:\n";
     for (const Step& step : history.steps)
       out << "  " << step.text << '\n';
     return out;
   }
 
   bool defers_copies;
+  /// The guest waits for "draw done" before it changes memory, and then invalidates its textures.
+  bool sends_commands;
   std::vector<Step> steps;
 };
 
@@ -182,13 +203,16 @@ class Author
 {
 public:
   explicit Author(u32 seed)
-      : m_random(seed), m_defers_copies(seed % 2), m_area(AREA + seed / 2 % 2 * EXTRA_RAM)
+      : m_random(seed),
+        m_defers_copies(seed % 2),
+        m_area(AREA + seed / 2 % 2 * EXTRA_RAM),
+        m_sends_commands(seed / 4 % 2)
   {
   }
 
   History Write()
   {
-    History history{m_defers_copies, {}};
+    History history{m_defers_copies, m_sends_commands, {}};
     while (history.steps.size() < MAX_DRAWS)
       history.steps.push_back(MakeStep());
     return history;
@@ -334,6 +358,7 @@ private:
   std::mt19937 m_random;
   const bool m_defers_copies;
   const u32 m_area;
+  const bool m_sends_commands;
   std::vector<Image> m_copies;
   std::optional<Step> m_last_draw;
   bool m_has_pending_copies = false;
@@ -347,7 +372,7 @@ std::vector<Bytes> Play(const Renderer& renderer, const std::vector<History>& hi
   std::vector<Bytes> results;
   for (const History& history : histories)
   {
-    guest.StartAnew(history.defers_copies);
+    guest.StartAnew(history.defers_copies, history.sends_commands);
     for (const Step& step : history.steps)
       step.play(guest);
     results.push_back(guest.TakeSeen());
