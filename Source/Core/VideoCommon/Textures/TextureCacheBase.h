@@ -158,6 +158,9 @@ private:
   Entry GetTexture(u32 hash_samples, const TextureInfo& info);
   Lookup HashTexture(u32 hash_samples, const TextureInfo& info) const;
   Entry FindCopy(const TextureInfo& info, const Lookup& lookup);
+  /// Whether the level after the base one is an EFB copy. Such a texture comes from memory as a
+  /// whole, since only there are its levels together.
+  bool IsNextLevelCopy(const TextureInfo& info) const;
   /// Without an entry it names the one that a new texture may replace.
   Entry FindByAddress(const TextureInfo& info, const Lookup& lookup,
                       std::optional<AddressIndex::iterator>& oldest);

@@ -150,8 +150,26 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
   return lookup;
 }
 
+bool TextureCacheBase::IsNextLevelCopy(const TextureInfo& info) const
+{
+  if (info.GetLevelCount() == 1)
+    return false;
+  const TextureInfo::MipLevel level = *info.GetMipLevels();
+  const auto [first, last] =
+      m_entries_by_address.equal_range(info.GetAddress() + info.GetTextureSize());
+  return std::any_of(first, last,
+                     [&](const auto& element)
+                     {
+                       const TCacheEntry& entry = *element.second;
+                       return entry.efb_copy &&
+                              entry.HasNativeSize(level.raw_width, level.raw_height);
+                     });
+}
+
 TextureCacheBase::Entry TextureCacheBase::FindCopy(const TextureInfo& info, const Lookup& lookup)
 {
+  if (IsNextLevelCopy(info))
+    return nullptr;
   const auto [first, last] = m_entries_by_address.equal_range(info.GetAddress());
   for (const auto& [address, entry] : std::ranges::subrange(first, last))
   {

@@ -58,8 +58,11 @@ TextureCacheBase::Entry TextureCacheBase::ApplyPartialTextureUpdates(const Entry
                                                                      const Lookup& lookup)
 {
   TCacheEntry& target = *entry;
-  if (!std::exchange(target.may_have_overlapping_copies, false) || target.IsCopy())
+  if (!std::exchange(target.may_have_overlapping_copies, false) || target.IsCopy() ||
+      IsNextLevelCopy(info))
+  {
     return entry;
+  }
   if (target.IsLocked())
   {
     Common::ShowWarning(

@@ -478,6 +478,34 @@ TEST_P(OnHardware, PastesPendingCopiesWhereTheirBytesWillLie)
   }
 }
 
+TEST_P(OnHardware, KeepsALevelThatIsACopyToo)
+{
+  TestVideo video;
+  Start(video, GetParam(), 2);
+  Paint(RGB8_Z24);
+  const GuestTexture texture{HERE, TextureFormat::I8, 32, 16, 2};
+  const u32 behind = HERE + 32 * 16;
+  const auto load_with = [&](const std::function<void()>& copy_behind) -> const TCacheEntry&
+  {
+    Copy(SOURCE, {HERE, Format::G8}, 128);
+    copy_behind();
+    WriteBP(BP_INVALIDATE_TEXTURES, 0x1000);
+    return *Load(texture);
+  };
+  const auto copy_level = [&] { Copy(SOURCE, {behind, Format::B8}, 64, {.half = true}); };
+  // Another texture's copy, which may lie there by chance, doesn't make this one coarse.
+  EXPECT_EQ(load_with([&] { Copy(SOURCE, {behind, Format::G8}, 128); }).texture->GetWidth(), 64u);
+
+  // The first frame decodes the texture, the next ones find it.
+  for (int frame = 0; frame < 3; ++frame)
+  {
+    const TCacheEntry& entry = load_with(copy_level);
+    ASSERT_EQ(entry.texture->GetLevels(), 2u);
+    EXPECT_EQ(ReadBack(entry, 0), Decode(texture));
+    EXPECT_EQ(ReadBack(entry, 1), Decode({behind, texture.format, 16, 8}));
+  }
+}
+
 TEST_P(OnHardware, DecodesOnTheGPUAsOnTheCPU)
 {
   TestVideo video;
