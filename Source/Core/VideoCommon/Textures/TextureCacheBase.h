@@ -77,7 +77,8 @@ public:
   /// there.
   bool WritePendingCopiesTo(std::span<const u8> memory);
   /// The picture that guest memory holds there, in rows `stride` bytes apart: the XFB copy that
-  /// made it, or else its bytes decoded. Null, after a line in the log, when that can't be an XFB.
+  /// made it, or else its bytes decoded, with the copies in it pasted in. Null, after a line in the
+  /// log, when that can't be an XFB.
   Entry GetXFBTexture(u32 address, u32 width, u32 height, u32 stride);
 
   /// For the entries' destructor.
@@ -172,6 +173,8 @@ private:
   Entry DecodeLevels(const TextureInfo& info);
   bool DecodeOnGPU(TCacheEntry& entry, const TextureInfo& info, const TextureInfo::MipLevel& level);
   Entry DecodeXFB(const GuestRows& rows);
+  /// Those that the rows are made of. None overlaps another.
+  std::vector<Entry> FindXFBCopies(const GuestRows& rows);
 
   // Texture packs: TextureCacheReplacements.cpp
   static bool HasNewerReplacement(const TCacheEntry& entry);

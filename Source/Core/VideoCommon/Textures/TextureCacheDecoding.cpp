@@ -1,6 +1,8 @@
 // How the texture cache makes an entry of bytes in the guest's memory.
+#include "Common/Align.h"
 #include "Common/Log.h"
 #include "VideoCommon/Draw/VertexManagerBase.h"
+#include "VideoCommon/EFB/FramebufferManager.h"
 #include "VideoCommon/Gfx/AbstractGfx.h"
 #include "VideoCommon/Gfx/VideoBackendInfo.h"
 #include "VideoCommon/Overlay/Statistics.h"
@@ -10,6 +12,7 @@
 #include "VideoCommon/Textures/HiresTextures.h"
 #include "VideoCommon/Textures/TextureCacheBase.h"
 #include "VideoCommon/Textures/TextureDecoder.h"
+#include "VideoCommon/Textures/TextureGeometry.h"
 #include "VideoCommon/VideoSettings.h"
 
 namespace
@@ -201,10 +204,31 @@ TextureCacheBase::Entry TextureCacheBase::GetXFBTexture(u32 address, u32 width, 
   return DecodeXFB(rows);
 }
 
+std::vector<TextureCacheBase::Entry> TextureCacheBase::FindXFBCopies(const GuestRows& rows)
+{
+  // Between rows with gaps lies another picture.
+  if (rows.stride != Common::AlignUp(rows.bytes_per_row, GetBytesPerBlock(TextureFormat::XFB)))
+    return {};
+
+  std::vector<Entry> copies;
+  for (const auto& [address, entry] : EntriesNear(rows.address, u32(rows.GetExtent())))
+  {
+    if (entry->xfb_copy && entry->memory_stride == rows.stride && rows.Overlaps(entry->GetRows()) &&
+        entry->hash == entry->ComputeHash())
+    {
+      entry->frame_count = 0;
+      copies.push_back(entry);
+    }
+  }
+  return copies;
+}
+
 TextureCacheBase::Entry TextureCacheBase::DecodeXFB(const GuestRows& rows)
 {
+  const std::vector<Entry> copies = FindXFBCopies(rows);
   const u32 width = rows.bytes_per_row / 2, height = rows.count;
-  const Entry entry = AllocateEntry({.width = width, .height = height});
+  const u32 layers = copies.empty() ? 1 : g_framebuffer_manager->GetEFBLayers();
+  const Entry entry = AllocateEntry({.width = width, .height = height, .layers = layers});
   if (!entry)
     return nullptr;
   entry->addr = rows.address;
@@ -217,7 +241,10 @@ TextureCacheBase::Entry TextureCacheBase::DecodeXFB(const GuestRows& rows)
   const std::size_t size = std::size_t(width) * height * 4;
   u8* const pixels = ReserveDecodeBuffer(size);
   TexDecoder_DecodeXFBImage(pixels, rows.Find(), width, height, rows.stride);
-  entry->texture->Load(0, width, height, width, pixels, size);
+  for (u32 layer = 0; layer < layers; ++layer)
+    entry->texture->Load(0, width, height, width, pixels, size, layer);
+  for (const Entry& copy : copies)
+    PasteCopy(*entry, *copy);
   entry->texture->FinishRendering();
   return entry;
 }

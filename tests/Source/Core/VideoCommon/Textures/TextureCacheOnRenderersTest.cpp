@@ -506,6 +506,94 @@ TEST_P(OnHardware, KeepsALevelThatIsACopyToo)
   }
 }
 
+TEST_P(OnHardware, ShowsAnXFBAsSharpAsTheCopiesInIt)
+{
+  constexpr int SCALE = 3, WIDTH = 64, HEIGHT = 48, STRIDE = 2 * WIDTH;
+  constexpr Cell DRAWN = {288, 240, 288 + WIDTH, 240 + HEIGHT};
+  constexpr Colour GREY = {130, 130, 130};  // bytes of 128
+  struct Rows
+  {
+    bool Contains(int row) const { return row >= first && row < first + count; }
+
+    int first, count;  // from the first that is shown
+  };
+  const struct
+  {
+    const char* name;
+    std::vector<Rows> copies;
+    Rows written{-HEIGHT, 0};
+  } cases[] = {
+      {"a line less than is shown", {{0, HEIGHT - 1}}},
+      {"two halves", {{0, 24}, {24, 24}}},
+      {"between bars", {{8, 32}}},
+      {"moved up", {{-5, HEIGHT}}},
+      {"moved down", {{5, HEIGHT}}},
+      {"the CPU has written into one half", {{0, 24}, {24, 24}}, {30, 4}},
+      {"the CPU has written between them", {{0, 20}, {24, 24}}, {21, 2}},
+  };
+
+  TestVideo video;
+  video.Set(GraphicsSettings::StereoMode, 1);
+  g_video_settings.stereo_depth = 0.05f;
+  g_video_settings.stereo_convergence = 1;
+  Start(video, GetParam(), SCALE);
+  // Its slanted edges are finer than the guest's pixels, and each eye sees it elsewhere.
+  Scene()
+      .Clear({20, 60, 200})
+      .Perspective(1, 10)
+      .Draw(GXPrimitive::Triangles,
+            {{{-0.2f, 0.18f, -2}}, {{0.2f, 0.02f, -2}}, {{-0.1f, -0.18f, -2}}});
+
+  const auto copy = [&](const Rows& rows)
+  {
+    Copy({DRAWN.left, DRAWN.top, DRAWN.right, DRAWN.top + rows.count},
+         {.address = HERE + rows.first * STRIDE}, STRIDE);
+  };
+  const auto fill = [&](const Rows& rows)
+  { std::ranges::fill(RAM().subspan(HERE + rows.first * STRIDE, rows.count * STRIDE), 128); };
+  const auto read_eyes = [&]
+  {
+    const auto xfb = g_texture_cache->GetXFBTexture(HERE, WIDTH, HEIGHT, STRIDE);
+    EXPECT_EQ(xfb->texture->GetConfig().layers, 2u);
+    return std::array{ReadPicture(*xfb->texture, 0), ReadPicture(*xfb->texture, 1)};
+  };
+  const auto lines_of = [&](const Picture& picture, int row)
+  {
+    const auto first = picture.pixels.begin() + row * SCALE * picture.width;
+    return std::vector(first, first + SCALE * picture.width);
+  };
+
+  copy({0, HEIGHT});
+  const std::array<Picture, 2> drawn = read_eyes();
+  EXPECT_NE(drawn[0].pixels, drawn[1].pixels);
+  for (const auto& [name, copies, written] : cases)
+  {
+    SCOPED_TRACE(name);
+    fill({-HEIGHT, 3 * HEIGHT});
+    std::ranges::for_each(copies, copy);
+    fill(written);
+    const std::array<Picture, 2> shown = read_eyes();
+    for (int row = 0; row < HEIGHT; ++row)
+    {
+      const auto source = std::ranges::find_if(copies, [&](auto& c) { return c.Contains(row); });
+      const bool is_memory = source == copies.end() || written.Contains(row);
+      for (const u32 eye : {0, 1})
+      {
+        ASSERT_EQ(shown[eye].width, SCALE * WIDTH);
+        if (is_memory)
+        {
+          EXPECT_THAT(shown[eye].At(WIDTH / 2, row * SCALE + SCALE / 2), IsWithin(1, GREY)) << row;
+        }
+        else if (!source->Contains(written.first))
+        {
+          EXPECT_TRUE(lines_of(shown[eye], row) == lines_of(drawn[eye], row - source->first))
+              << row;
+        }
+      }
+    }
+  }
+}
+
 TEST_P(OnHardware, DecodesOnTheGPUAsOnTheCPU)
 {
   TestVideo video;

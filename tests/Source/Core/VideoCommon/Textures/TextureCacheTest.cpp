@@ -187,6 +187,13 @@ TEST_F(TextureCache, NeedsNoMoreMemoryTheLongerAGameRuns)
     std::size_t most_textures, most_staging_textures;
   } cases[] = {
       {"an XFB that moves", [&] { Copy(SOURCE, {.address = HERE + frame * 64}, 64); }, 2, 1},
+      {"an XFB with a line more than its copy",
+       [&]
+       {
+         Copy(SOURCE, {.address = HERE}, 64);
+         g_texture_cache->GetXFBTexture(HERE, 32, 33, 64);
+       },
+       4, 1},
       {"a copy under one palette", [&] { CopyI8(HERE), read_as_c8(20, false); }, 4, 1},
       {"a copy under many", [&] { CopyI8(HERE), read_as_c8(20, true); }, 20, 1},
       {"an old copy under many", [&] { frame > 1 ? void() : CopyI8(HERE), read_as_c8(20, true); },
