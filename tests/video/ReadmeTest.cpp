@@ -1,6 +1,8 @@
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 #include "Eventually.h"
 #include "Process.h"
@@ -17,16 +19,66 @@ namespace
 {
 constexpr int WIDTH = 640, HEIGHT = 480;
 
-Picture ReadScreen(Display* display)
+/// A program with a screen of its own, which ends when it reads a line.
+class ShownProgram
 {
-  XImage* const image =
-      XGetImage(display, DefaultRootWindow(display), 0, 0, WIDTH, HEIGHT, AllPlanes, ZPixmap);
-  Picture picture(WIDTH, HEIGHT);
-  for (int i = 0; i < WIDTH * HEIGHT; ++i)
-    picture.pixels[i] = Colour::FromARGB(u32(XGetPixel(image, i % WIDTH, i / WIDTH)) | 0xFF000000);
-  XDestroyImage(image);
-  return picture;
-}
+public:
+  explicit ShownProgram(const Renderer& renderer, std::vector<std::string> command)
+  {
+    renderer.prepare();
+    setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // the drivers keep some memory
+    m_screen.emplace(WIDTH, HEIGHT);
+    m_display = XOpenDisplay(nullptr);
+    int keyboard[2];
+    if (!m_display || pipe(keyboard) != 0)
+      std::abort();
+    dup2(keyboard[0], STDIN_FILENO);
+    m_keyboard = keyboard[1];
+    m_program.emplace(std::move(command));
+  }
+  ~ShownProgram() { XCloseDisplay(m_display); }
+
+  /// The screen as soon as none of these pixels is black.
+  Picture ReadScreen(const std::vector<std::pair<int, int>>& pixels)
+  {
+    Picture picture;
+    const auto is_shown = [&]
+    {
+      picture = ReadScreen();
+      const auto is_black = [&](const auto& pixel) {
+        return picture.At(pixel.first, pixel.second) == Colour{0, 0, 0};
+      };
+      return std::ranges::none_of(pixels, is_black) || m_program->GetExitCode();
+    };
+    EXPECT_TRUE(Eventually(is_shown));
+    return picture;
+  }
+
+  std::optional<int> End()
+  {
+    EXPECT_EQ(write(m_keyboard, "\n", 1), 1);
+    EXPECT_TRUE(Eventually([&] { return m_program->GetExitCode(); }));
+    return m_program->GetExitCode();
+  }
+
+private:
+  Picture ReadScreen() const
+  {
+    XImage* const image =
+        XGetImage(m_display, DefaultRootWindow(m_display), 0, 0, WIDTH, HEIGHT, AllPlanes, ZPixmap);
+    Picture picture(WIDTH, HEIGHT);
+    for (int i = 0; i < WIDTH * HEIGHT; ++i)
+      picture.pixels[i] =
+          Colour::FromARGB(u32(XGetPixel(image, i % WIDTH, i / WIDTH)) | 0xFF000000);
+    XDestroyImage(image);
+    return picture;
+  }
+
+  std::optional<VirtualScreen> m_screen;
+  Display* m_display;
+  int m_keyboard;
+  std::optional<Process> m_program;
+};
 }  // namespace
 
 /// The project has none of our own flags and options. Its libraries would be the same as here, so
@@ -42,30 +94,24 @@ TEST(Readme, ProjectBuildsOutsideTheTree)
 
 TEST(Readme, ProgramShowsItsTriangle)
 {
-  VULKAN.prepare();
-  setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // the drivers keep some memory
-  const VirtualScreen screen(WIDTH, HEIGHT);
-  Display* const display = XOpenDisplay(nullptr);
-  ASSERT_TRUE(display);
-  int keyboard[2];
-  ASSERT_EQ(pipe(keyboard), 0);
-  dup2(keyboard[0], STDIN_FILENO);
-  Process program({README_PROGRAM});
-
-  Picture picture;
-  const auto is_shown = [&]
-  {
-    picture = ReadScreen(display);
-    return picture.At(320, 415) != Colour{0, 0, 0} || program.GetExitCode();
-  };
-  EXPECT_TRUE(Eventually(is_shown));
+  ShownProgram program(VULKAN, {README_PROGRAM});
+  const Picture picture = program.ReadScreen({{320, 415}});
   // A third of each corner's colour.
   EXPECT_THAT(picture.At(320, 299), IsWithin(6, {117, 117, 117}));
   EXPECT_THAT(picture.At(320, 72), IsWithin(12, {255, 64, 32}));
   EXPECT_THAT(picture.At(128, 96), IsWithin(2, {0, 0, 0}));
+  EXPECT_EQ(program.End(), 0);
+}
 
-  ASSERT_EQ(write(keyboard[1], "\n", 1), 1);
-  EXPECT_TRUE(Eventually([&] { return program.GetExitCode(); }));
-  EXPECT_EQ(program.GetExitCode(), 0);
-  XCloseDisplay(display);
+TEST(Embedding, AProgramMayDrawAWindowAndUseVulkanItself)
+{
+  for (const Renderer& renderer : {VULKAN, OPENGL})
+  {
+    SCOPED_TRACE(renderer);
+    ShownProgram program(renderer, {EMBEDDING_PROGRAM, renderer.backend_name});
+    const Picture picture = program.ReadScreen({{150, 250}, {480, 240}});
+    EXPECT_EQ(picture.At(150, 250), (Colour{200, 100, 50}));
+    EXPECT_GT(picture.At(480, 240).g, 100) << "an XFB of zeroes is green";
+    EXPECT_EQ(program.End(), 0);
+  }
 }

@@ -55,7 +55,7 @@ void MeasureFrame(const PresentInfo& info)
   metrics.CountFrame(emulated_time, info.due_time,
                      timed ? info.shown_time : std::chrono::steady_clock::now());
   // Otherwise nobody takes the intervals, and they pile up.
-  if (!g_presenter->HasOverlay())
+  if (!g_presenter->GetOverlay())
     metrics.Refresh();
 }
 }  // namespace

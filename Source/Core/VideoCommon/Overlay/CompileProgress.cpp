@@ -5,14 +5,14 @@
 #include <imgui.h>
 
 #include "Common/Alert.h"
+#include "VideoCommon/Overlay/OnScreenUI.h"
 #include "VideoCommon/Overlay/WindowFlags.h"
 #include "VideoCommon/Present/Presenter.h"
 
-void DrawCompileProgress(std::size_t completed, std::size_t total)
+namespace
 {
-  if (!g_presenter->HasOverlay())
-    return;
-
+void DrawWindow(std::size_t completed, std::size_t total)
+{
   const ImGuiIO& io = ImGui::GetIO();
   const float scale = io.DisplayFramebufferScale.x;
   ImGui::SetNextWindowSize({400 * scale, 50 * scale}, ImGuiCond_Always);
@@ -25,5 +25,18 @@ void DrawCompileProgress(std::size_t completed, std::size_t total)
     ImGui::ProgressBar(float(completed) / float(std::max<std::size_t>(total, 1)), {-1, 0}, "");
   }
   ImGui::End();
+}
+}  // namespace
+
+void DrawCompileProgress(std::size_t completed, std::size_t total)
+{
+  const OnScreenUI* const overlay = g_presenter->GetOverlay();
+  if (!overlay)
+    return;
+
+  {
+    const OnScreenUI::ContextScope scope(*overlay);
+    DrawWindow(completed, total);
+  }
   g_presenter->Present();
 }

@@ -41,13 +41,29 @@ void LoadFont()
 }
 }  // namespace
 
+OnScreenUI::ContextScope::ContextScope(const OnScreenUI& ui)
+    : m_earlier_imgui(ImGui::GetCurrentContext()), m_earlier_implot(ImPlot::GetCurrentContext())
+{
+  ImGui::SetCurrentContext(ui.m_imgui_context);
+  ImPlot::SetCurrentContext(ui.m_implot_context);
+}
+
+OnScreenUI::ContextScope::~ContextScope()
+{
+  ImGui::SetCurrentContext(m_earlier_imgui);
+  ImPlot::SetCurrentContext(m_earlier_implot);
+}
+
 OnScreenUI::OnScreenUI() = default;
 
 OnScreenUI::~OnScreenUI()
 {
   const std::lock_guard lock(m_ui_lock);
   if (m_frame_open)
+  {
+    const ContextScope scope(*this);
     ImGui::EndFrame();
+  }
   if (m_implot_context)
     ImPlot::DestroyContext(m_implot_context);
   if (m_imgui_context)
@@ -58,6 +74,7 @@ OnScreenUI::~OnScreenUI()
 bool OnScreenUI::Initialize(u32 width, u32 height, float scale)
 {
   const std::lock_guard lock(m_ui_lock);
+  const ContextScope scope(*this);  // without a context yet, so that the new ones become current
   if (!CreateContexts())
     return false;
 
@@ -91,6 +108,7 @@ bool OnScreenUI::CreateContexts()
 
 void OnScreenUI::ApplyScale(float scale)
 {
+  const ContextScope scope(*this);
   ImGui::GetIO().DisplayFramebufferScale = {scale, scale};
 
   // From the defaults, since scaling multiplies what is there.
@@ -105,6 +123,7 @@ void OnScreenUI::ApplyScale(float scale)
 void OnScreenUI::StartFrame(u32 width, u32 height)
 {
   const std::lock_guard lock(m_ui_lock);
+  const ContextScope scope(*this);
   StartFrameLocked(width, height);
 }
 
@@ -126,6 +145,7 @@ void OnScreenUI::StartFrameLocked(u32 width, u32 height)
 void OnScreenUI::PrepareDrawData()
 {
   const std::lock_guard lock(m_ui_lock);
+  const ContextScope scope(*this);
   Core::System::GetInstance().GetPerformanceMetrics().DrawOverlay(m_scale);
   DrawDebugOverlays();
   OnScreenMessages::DrawMessages();

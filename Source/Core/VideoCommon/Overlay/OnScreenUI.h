@@ -19,6 +19,21 @@ struct ImTextureData;
 class OnScreenUI
 {
 public:
+  /// While it lives the overlay's contexts are current on this thread, for whoever adds a window or
+  /// hands over the mouse and keys. Then the program has its own back.
+  class ContextScope
+  {
+  public:
+    explicit ContextScope(const OnScreenUI& ui);
+    ~ContextScope();
+    ContextScope(const ContextScope&) = delete;
+    ContextScope& operator=(const ContextScope&) = delete;
+
+  private:
+    ImGuiContext* const m_earlier_imgui;
+    ImPlotContext* const m_earlier_implot;
+  };
+
   OnScreenUI();
   ~OnScreenUI();
 

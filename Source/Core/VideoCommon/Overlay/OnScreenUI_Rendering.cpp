@@ -192,6 +192,7 @@ void OnScreenUI::UpdateImguiTexture(ImTextureData* tex)
 
 void OnScreenUI::RenderDrawData()
 {
+  const ContextScope scope(*this);
   const ImDrawData* const draw_data = ImGui::GetDrawData();
   if (!draw_data || !m_pipeline)
     return;

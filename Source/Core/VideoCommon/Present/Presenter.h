@@ -42,8 +42,8 @@ public:
   void CountFrame();
   /// Draws the window anew. With `info` it waits for the frame's time, and notes when that came.
   void Present(PresentInfo* info = nullptr);
-  /// Whether a frame of the on-screen UI is open, to which windows can be added.
-  bool HasOverlay() const { return m_overlay_ui != nullptr; }
+  /// With a frame open, to which windows can be added. Null where there is no on-screen UI.
+  OnScreenUI* GetOverlay() const { return m_overlay_ui.get(); }
 
   /// From the window's side, on any thread. The backend acts on them before its next frame.
   void NotifySurfaceReplaced(void* new_surface);

@@ -1,6 +1,8 @@
 #include <filesystem>
 #include <thread>
 
+#include <implot.h>
+
 #include "Common/Files/UserPaths.h"
 #include "Common/Time.h"
 #include "Core/Config/GraphicsSettings.h"
@@ -40,6 +42,43 @@ TEST_F(OnScreenUITest, AFailedStartSaysWhyAndLeavesNoContext)
   }
   backend.failing_call = "";
   EXPECT_TRUE(video.Start(backend));
+}
+
+TEST_F(OnScreenUITest, LeavesAWindowOfTheProgramAlone)
+{
+  ImGuiContext* const own = ImGui::CreateContext();
+  ImPlotContext* const own_plots = ImPlot::CreateContext();
+  ImGui::GetIO().DisplaySize = {100, 100};
+  ImGui::GetIO().BackendFlags |= ImGuiBackendFlags_RendererHasTextures;
+  ImGui::NewFrame();
+  ImGui::Begin("Its own");
+  const auto expect_own = [&](const char* after)
+  {
+    EXPECT_EQ(ImGui::GetCurrentContext(), own) << after;
+    EXPECT_EQ(ImPlot::GetCurrentContext(), own_plots) << after;
+  };
+
+  ASSERT_TRUE(video.TestVideo::Start(backend));
+  expect_own("the start");
+  DrawCompileProgress(1, 2);
+  expect_own("the progress of shaders");
+  backend.surface.format = AbstractTextureFormat::RGBA16F;
+  video.system.GetVideoEvents().config_changed.Trigger(ConfigChange::HDR);
+  expect_own("a change of the surface");
+  Settle();
+  {
+    const OnScreenUI::ContextScope scope(*g_presenter->GetOverlay());
+    EXPECT_NE(ImGui::GetCurrentContext(), own);
+    std::thread([] { EXPECT_EQ(ImGui::GetCurrentContext(), nullptr); }).join();
+  }
+  video.Stop();
+  expect_own("the stop");
+
+  ImGui::End();
+  ImGui::Render();
+  EXPECT_EQ(ImGui::GetFrameCount(), 1);
+  ImPlot::DestroyContext();
+  ImGui::DestroyContext();
 }
 
 TEST_F(OnScreenUITest, FollowsTheSurfaceToAnotherFormatAndScale)

@@ -85,7 +85,7 @@ protected:
     EXPECT_EQ(CountPixels(picture, inside, picture.At(790, 590)), 0) << name;
   }
 
-  TestVideo video;
+  OverlayVideo video;
 
 private:
   u64 m_ticks = 0;

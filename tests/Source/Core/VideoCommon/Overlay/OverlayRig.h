@@ -1,17 +1,45 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include <gmock/gmock.h>
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include "VideoCommon/Overlay/OnScreenUI.h"
 #include "VideoCommon/Present/Presenter.h"
 #include "video/RecordingBackend.h"
 #include "video/TestVideo.h"
 
 /// A new window takes a frame or two to find its size, and a setting takes one to become active.
 constexpr int FRAMES_TO_SETTLE = 4;
+
+/// What a test calls of imgui goes to the overlay.
+class OverlayVideo : public TestVideo
+{
+public:
+  template <typename Backend>
+  bool Start(Backend& backend)
+  {
+    return EnterOverlay(TestVideo::Start(backend));
+  }
+  bool StartInWindow(const Renderer& renderer, int width, int height)
+  {
+    return EnterOverlay(TestVideo::StartInWindow(renderer, width, height));
+  }
+
+private:
+  bool EnterOverlay(bool started)
+  {
+    m_scope.reset();
+    if (started && g_presenter->GetOverlay())
+      m_scope.emplace(*g_presenter->GetOverlay());
+    return started;
+  }
+
+  std::optional<OnScreenUI::ContextScope> m_scope;
+};
 
 /// Null unless it was drawn in the last frame.
 inline ImGuiWindow* FindShownWindow(const std::string& name)
@@ -48,5 +76,5 @@ protected:
   }
 
   RecordingBackend backend;
-  TestVideo video;
+  OverlayVideo video;
 };
