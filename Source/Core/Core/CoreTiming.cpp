@@ -4,8 +4,10 @@
 
 #include "Common/Alert.h"
 #include "Common/Config/Layers.h"
+#include "Common/Math/HostFloatMode.h"
 #include "Core/Core.h"
 #include "Core/HW/CPU.h"
+#include "Core/PowerPC/Interpreter/FloatingPoint.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
 #include "VideoCommon/Fifo/Fifo.h"
@@ -134,23 +136,30 @@ void CoreTimingManager::Advance()
   m_globals.global_timer += executed;
   m_globals.slice_length = MAX_SLICE_LENGTH;
 
+  // Events are work of the host's, and don't compute in the guest's mode.
+  constexpr u32 GUEST_MODE = PowerPC::FPSCR_RN | PowerPC::FPSCR_NI;
+  PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
+  PowerPC::PowerPCState& state = power_pc.GetState();
   m_in_event_loop = true;
   while (!m_events.empty() && m_events.front().time <= m_globals.global_timer)
   {
     std::ranges::pop_heap(m_events, IsLater);
     const Event event = m_events.back();
     m_events.pop_back();
+    if (state.fpscr & GUEST_MODE)
+      Common::SetHostFloatMode(0, false);
     event.type->callback(m_system, event.user_data, m_globals.global_timer - event.time);
   }
   m_in_event_loop = false;
+  if (state.fpscr & GUEST_MODE)
+    RoundingModeUpdated(state);
 
   if (!m_events.empty())
   {
     m_globals.slice_length =
         s32(std::min<s64>(m_events.front().time - m_globals.global_timer, MAX_SLICE_LENGTH));
   }
-  PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
-  power_pc.GetState().downcount = s32(float(m_globals.slice_length) * m_downcount_per_tick);
+  state.downcount = s32(float(m_globals.slice_length) * m_downcount_per_tick);
   // A CPU that has been asked to stop takes its interrupts when it goes on: whoever looks in finds
   // the program, not the start of a handler. A single step delivers them behind its instruction, or
   // a debugger whose guest always has one waiting would never get past a breakpoint.

@@ -12,6 +12,7 @@
 #include "Common/Files/UserPaths.h"
 #include "Common/Formats/IniDocument.h"
 #include "Common/Log.h"
+#include "Common/Math/HostFloatMode.h"
 
 namespace Config
 {
@@ -276,8 +277,10 @@ void RemoveCpuThreadCallback(u64 id)
 
 void RunCpuThreadCallbacks()
 {
-  if (s_cpu_thread_pending.exchange(false, std::memory_order_acquire))
-    GetCpuThreadCallbacks().Run();
+  if (!s_cpu_thread_pending.exchange(false, std::memory_order_acquire))
+    return;
+  const Common::ScopedDefaultFloatMode float_mode;  // a running guest has its own
+  GetCpuThreadCallbacks().Run();
 }
 
 std::string GetGameId()

@@ -217,11 +217,25 @@ TEST_F(CPUThread, RoundsAsTheGuestWants)
   EXPECT_EQ(m_core.rounding, unsigned(_MM_ROUND_TOWARD_ZERO));
   EXPECT_EQ(_MM_GET_ROUNDING_MODE(), unsigned(_MM_ROUND_NEAREST));
 
-  m_core.rounding = 0;
-  m_cpu.SetStepping(false);
+  // What the host does on the guest's thread is not the guest's business.
+  unsigned int event_rounding = 0xBAD, settings_rounding = 0xBAD;
+  CoreTiming::CoreTimingManager& timing = m_system.GetCoreTiming();
+  const u64 id = Config::AddCpuThreadCallback([&] { settings_rounding = _MM_GET_ROUNDING_MODE(); });
+  {
+    const Core::CPUThreadGuard guard(m_system);
+    timing.ScheduleEvent(0, timing.RegisterEvent("Rounding", [&](Core::System&, u64, s64)
+                                                 { event_rounding = _MM_GET_ROUNDING_MODE(); }));
+    Config::SetOnLayer(Config::LayerKind::CurrentRun, MainSettings::OSDFontSize, 20);
+    m_core.rounding = 0;
+    m_cpu.SetStepping(false);
+  }
   WaitForProgress();
   m_cpu.SetStepping(true);
+  Config::RemoveCpuThreadCallback(id);
+  Config::ClearLayers();
   EXPECT_EQ(m_core.rounding, unsigned(_MM_ROUND_TOWARD_ZERO));
+  EXPECT_EQ(event_rounding, unsigned(_MM_ROUND_NEAREST));
+  EXPECT_EQ(settings_rounding, unsigned(_MM_ROUND_NEAREST));
 }
 
 TEST_F(CPUThread, TellsWhatAPauseLeavesBehind)
