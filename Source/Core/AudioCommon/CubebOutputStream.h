@@ -22,7 +22,8 @@ public:
     s16 right = 0;
   };
 
-  /// Writes the next frames, which are silent beforehand, on the sound system's thread.
+  /// Writes the next frames, which are silent beforehand, on the sound system's thread. It must not
+  /// take a `Core::CPUThreadGuard`: whoever stops the guest waits for it.
   using Source = std::function<void(std::span<Frame> frames)>;
 
   /// Without a source it plays silence. `sound_system` is cubeb's name of the one to try first.

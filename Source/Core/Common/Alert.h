@@ -17,7 +17,9 @@ enum class AlertStyle : u8
 };
 
 /// Shows a text to a person. With `yes_no` the result is the answer (true: yes, continue);
-/// otherwise it is true once the message is closed. May be called on any thread.
+/// otherwise it is true once the message is closed. May be called on any thread, also on the CPU
+/// thread, for which every pause waits: if the thread that answers may pause the machine, keep the
+/// text, answer at once, and let the machine's `pause_on_panic` stop the guest.
 using AlertHandler = std::function<bool(std::string_view text, bool yes_no, AlertStyle style)>;
 
 /// Without a handler alerts go to the error stream, a question-style alert answers no and any other

@@ -33,6 +33,9 @@ struct MachineOptions
 /// is up already or the host lacks memory or threads for it, and under the caller's own pause or
 /// `CPUThreadGuard`, which would not hold the new machine. Whoever starts a machine stops it, on
 /// any thread but the CPU's.
+/// The recompiler answers memory faults: install a crash handler of your own before the start, or
+/// else pass on what isn't yours. A child of `fork` has no CPU thread: it leaves by `_exit` or
+/// `exec`.
 bool StartMachine(System& system, const MachineOptions& options = {});
 
 /// Waits for the CPU thread and clears all that the machine has left, for the next start.

@@ -26,7 +26,8 @@ struct BreakPoint
 };
 
 /// Instruction breakpoints, in the order of their making; one for each address. Any thread may edit
-/// them while the guest runs, so what comes out of here are copies.
+/// them while the guest runs, so what comes out of here are copies. They stop it only with the
+/// setting `Interface/DebugModeEnabled` on, "run to here" included.
 class BreakPoints
 {
 public:
@@ -46,7 +47,7 @@ public:
   /// The temporary one included.
   void Clear();
 
-  /// Where a debugger's "run to here" stops, once.
+  /// Where a debugger's "run to here" stops, once. A stop anywhere else drops it, a pause doesn't.
   void SetTemporary(u32 address);
   void ClearTemporary();
 

@@ -42,7 +42,8 @@ public:
   /// The one that was last started.
   CPUCoreBase& GetCore() const { return *m_core; }
 
-  /// May be read by any thread without a lock.
+  /// May be read by any thread without a lock. It is `Stepping` also while any thread pauses the
+  /// machine. The guest really stands when `Core::PauseAndLockSystem` returns false.
   State GetState() const { return m_state.load(std::memory_order_relaxed); }
   bool IsStepping() const { return GetState() == State::Stepping; }
 

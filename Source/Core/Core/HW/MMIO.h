@@ -17,6 +17,8 @@ class System;
 /// function made from it.
 ///
 /// Handlers are installed while the machine starts. From then on the CPU thread reads them.
+/// A handler must neither read nor change the guest's `gpr` and `ps`: compiled code keeps them in
+/// registers of the host.
 namespace MMIO
 {
 template <typename T>

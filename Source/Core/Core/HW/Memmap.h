@@ -67,7 +67,9 @@ public:
   u8** GetPhysicalPageMappingsBase() { return m_physical_blocks.data(); }
   u8** GetLogicalPageMappingsBase() { return m_logical_blocks.data(); }
 
-  // Physical addresses. A failure is reported by an alert.
+  // Physical addresses. A failure is reported by an alert. Whoever writes code over code that has
+  // run tells the recompiler by `JitInterface::InvalidateICache`, and the guest's own instruction
+  // cache by `PowerPCManager::InvalidateICacheLineThreadSafe`.
   u8* GetPointerForRange(u32 address, std::size_t size) const;
   HostSpan GetHostSpanForAddress(u32 address) const;
   void CopyFromEmu(void* destination, u32 address, std::size_t size) const;
