@@ -55,9 +55,11 @@ void DrawSamples(Sheet& sheet, const Cell& cell)
 
 void AddFormats(Sheet& sheet)
 {
-  const auto add = [&](TextureFormat format, TLUTFormat palette)
+  const auto add = [&](TextureFormat format, TLUTFormat palette, bool preloaded = false)
   {
-    sheet.AddPanel(fmt::format("format {}, palette {}", u32(format), u32(palette)), {},
+    sheet.AddPanel(fmt::format("format {}, palette {}{}", u32(format), u32(palette),
+                               preloaded ? ", preloaded" : ""),
+                   {},
                    [&](const Cell& cell)
                    {
                      const std::vector<u8> bytes = AnyBytes(sheet, 0x2000);
@@ -66,8 +68,14 @@ void AddFormats(Sheet& sheet)
                      PointUnitAt(sheet, AddressOfPanel(sheet), format, SIZE, SIZE / 2);
                      sheet.BP(BP_TEX_PALETTE, 0x200 | u32(palette) << 10);
                      WriteTextureMemory(0x40000, AnyBytes(sheet, 0x8000));
+                     if (preloaded)
+                     {
+                       WriteTextureMemory(0, AnyBytes(sheet, 0x2000));
+                       sheet.BP(BP_TEX_IMAGE1, 1 << 21).BP(BP_TEX_IMAGE2, 0x1000 / 32);
+                     }
                      // Between the second and the third level.
-                     sheet.BP(BP_TEX_MODE0, 0xD5).BP(BP_TEX_MODE1, sheet.OneIn(2) ? 0x1515 : 0);
+                     sheet.BP(BP_TEX_MODE0, 0xD5);
+                     sheet.BP(BP_TEX_MODE1, sheet.OneIn(2) || preloaded ? 0x1515 : 0);
                      DrawSamples(sheet, cell);
                    });
   };
@@ -79,6 +87,8 @@ void AddFormats(Sheet& sheet)
     for (const TLUTFormat palette : {TLUTFormat::IA8, TLUTFormat::RGB565, TLUTFormat::RGB5A3})
       add(format, palette);
   }
+  for (const TextureFormat format : {I8, RGBA8, CMPR})
+    add(format, {}, true);
 }
 
 void AddWrapsAndFilters(Sheet& sheet)

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "Common/Alert.h"
 #include "Core/HW/Memmap.h"
@@ -23,8 +24,7 @@ struct Texture
   TextureUnit registers;
   Bytes texels;
   Bytes palette;
-  /// Green and blue of an RGBA8 texture in the texture memory.
-  std::optional<Bytes> odd_bank;
+  Bytes odd_bank;  // of a preloaded texture
 };
 
 std::array<std::optional<Texture>, NUM_TEXTURE_UNITS> s_textures;
@@ -37,8 +37,7 @@ Texture LookUpTexture(u32 unit)
   if (registers.image1.preloaded)
   {
     texture.texels = tmem.subspan(registers.image1.ByteOffset());
-    if (registers.image0.format == TextureFormat::RGBA8)
-      texture.odd_bank = tmem.subspan(registers.image2.ByteOffset());
+    texture.odd_bank = tmem.subspan(registers.image2.ByteOffset());
   }
   else
   {
@@ -49,11 +48,12 @@ Texture LookUpTexture(u32 unit)
   return texture;
 }
 
-/// The levels follow each other, and none is smaller than a block.
+/// The levels follow each other, in texture memory by turns in its two banks. None is smaller than
+/// a block.
 Bytes TexelsOfLevel(const Texture& texture, u32 level)
 {
   const TexImage0 image = texture.registers.image0;
-  Bytes texels = texture.texels;
+  Bytes texels = texture.texels, next = texture.odd_bank;
   u32 width = image.width_minus_1 + 1, height = image.height_minus_1 + 1;
   for (; level > 0; --level, width /= 2, height /= 2)
   {
@@ -61,6 +61,8 @@ Bytes TexelsOfLevel(const Texture& texture, u32 level)
     height = std::max<u32>(height, GetBlockHeightInTexels(image.format));
     const std::size_t size = GetTexelSizeInNibbles(image.format) * width * height / 2;
     texels = texels.subspan(std::min(size, texels.size()));
+    if (texture.registers.image1.preloaded)
+      std::swap(texels, next);
   }
   return texels;
 }
@@ -92,12 +94,15 @@ RGBA SampleLevel(const Texture& texture, TexCoord coord, u32 level, bool linear)
   const auto column = [&](s32 i)
   { return WrapTexelCoord(i, registers.mode0.wrap_s, last_column + 1); };
   const auto row = [&](s32 j) { return WrapTexelCoord(j, registers.mode0.wrap_t, last_row + 1); };
+  // Its alpha and red lie in the even bank, its green and blue in the odd one.
+  const bool is_split =
+      level == 0 && registers.image1.preloaded && registers.image0.format == TextureFormat::RGBA8;
   const auto decode = [&](s32 i, s32 j)
   {
     RGBA texel{};
-    if (texture.odd_bank)
+    if (is_split)
     {
-      TexDecoder_DecodeTexelRGBA8FromTmem(texel.data(), texels, *texture.odd_bank, i, j,
+      TexDecoder_DecodeTexelRGBA8FromTmem(texel.data(), texels, texture.odd_bank, i, j,
                                           last_column);
     }
     else
