@@ -1,5 +1,6 @@
 // What no scene shows: it needs settings of its own, or the renderers differ in it by design.
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include "Core/Config/GraphicsSettings.h"
@@ -21,22 +22,38 @@ INSTANTIATE_TEST_SUITE_P(, OnShaders, testing::Values(VULKAN, OPENGL),
 
 TEST_P(OnShaders, StereoShiftsTheLayersApart)
 {
-  TestVideo video;
-  video.Set(GraphicsSettings::StereoMode, 1);
-  g_video_settings.stereo_depth = 0.05f;
-  g_video_settings.stereo_convergence = 1;
-  ASSERT_TRUE(video.Start(GetParam()));
-  Scene scene;
-  scene.Clear(BLACK).Perspective(1, 10);
-  // From column 320 to 400, and twice as far as where the eyes converge: 8 pixels to each side.
-  scene.Draw(GXPrimitive::Quads,
-             {{{0, 1, -2}, RED}, {{0.5f, 1, -2}, RED}, {{0.5f, -1, -2}, RED}, {{0, -1, -2}, RED}});
-  scene.Flush();
-  for (const auto& [layer, left] : {std::pair{0, 312}, {1, 328}})
+  for (const auto& [scale, samples] : {std::pair{1, 1u}, {2, 4}})
   {
-    const Picture eye = ReadPicture(*g_framebuffer_manager->GetEFBColorTexture(), layer);
-    for (const auto& [x, red] : {std::pair{-1, 0}, {0, 255}, {79, 255}, {80, 0}})
-      EXPECT_EQ(eye.At(left + x, 264).r, red) << "layer " << layer << ", column " << left + x;
+    SCOPED_TRACE(fmt::format("scale {}, {} samples", scale, samples));
+    TestVideo video;
+    video.Set(GraphicsSettings::StereoMode, 1);
+    video.Set(GraphicsSettings::InternalResolution, scale);
+    video.Set(GraphicsSettings::MSAA, samples);
+    g_video_settings.stereo_depth = 0.05f;
+    g_video_settings.stereo_convergence = 1;
+    ASSERT_TRUE(video.Start(GetParam()));
+    Scene scene;
+    scene.Clear(BLACK).Perspective(1, 10).DepthTest(CompareMode::Always);
+    // From column 320 to 400, and twice as far as where the eyes converge: 8 pixels to each side.
+    scene.Draw(
+        GXPrimitive::Quads,
+        {{{0, 1, -2}, RED}, {{0.5f, 1, -2}, RED}, {{0.5f, -1, -2}, RED}, {{0, -1, -2}, RED}});
+    scene.Flush();
+    for (const auto& [layer, left] : {std::pair{0, 312}, {1, 328}})
+    {
+      const Picture eye =
+          ReadPicture(*g_framebuffer_manager->ResolveEFBColorTexture({0, 0, 2000, 2000}), layer);
+      for (const auto& [x, red] : {std::pair{-1, 0}, {0, 255}, {79, 255}, {80, 0}})
+      {
+        EXPECT_EQ(eye.At((left + x) * scale, 264 * scale).r, red)
+            << "layer " << layer << ", column " << left + x;
+      }
+    }
+    // The guest knows one eye only.
+    EXPECT_EQ(scene.ColourAt({320, 264}), RED);
+    EXPECT_EQ(scene.ColourAt({400, 264}), BLACK);
+    EXPECT_LT(scene.DepthAt({320, 264}), Scene::FARTHEST);
+    EXPECT_EQ(scene.DepthAt({400, 264}), Scene::FARTHEST);
   }
 }
 

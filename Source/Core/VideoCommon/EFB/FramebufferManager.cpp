@@ -248,8 +248,7 @@ AbstractTexture* FramebufferManager::ResolveEFBColorTexture(const Rect& region)
 
 AbstractTexture* FramebufferManager::ResolveEFBDepthTexture(const Rect& region, bool force_r32f)
 {
-  const bool multisampled = GetEFBSamples() > 1;
-  if (!multisampled &&
+  if (GetEFBSamples() == 1 &&
       (!force_r32f || m_efb_depth_texture->GetFormat() == AbstractTextureFormat::D32F))
   {
     return m_efb_depth_texture.get();
@@ -257,8 +256,7 @@ AbstractTexture* FramebufferManager::ResolveEFBDepthTexture(const Rect& region, 
 
   const Rect rect = region.ClampedTo(m_efb_depth_texture->GetRect());
   DrawRegion(m_efb_depth_texture.get(), rect, m_efb_depth_resolve_framebuffer.get(), rect,
-             (multisampled ? m_efb_depth_resolve_pipeline : m_depth_peek_cache.copy_pipeline).get(),
-             RenderState::GetPointSamplerState());
+             m_efb_depth_resolve_pipeline.get(), RenderState::GetPointSamplerState());
   return m_efb_depth_resolve_texture.get();
 }
 

@@ -15,11 +15,12 @@ using VideoCommon::MakeUtilityPipelineConfig;
 
 namespace
 {
+/// For the first layer alone: the guest knows one eye.
 std::unique_ptr<AbstractPipeline> CompileCopy(AbstractTextureFormat target)
 {
   return g_gfx->CreatePipeline(MakeUtilityPipelineConfig(
-      g_shader_cache->GetTextureCopyVS(), g_shader_cache->GetTexcoordPassthroughGS(),
-      g_shader_cache->GetTextureCopyPS(), GetColorFramebufferState(target)));
+      g_shader_cache->GetTextureCopyVS(), nullptr, g_shader_cache->GetTextureCopyPS(),
+      GetColorFramebufferState(target)));
 }
 
 /// Writes the vertices' colour or depth, or both, whatever is there.
@@ -46,17 +47,20 @@ bool FramebufferManager::CompileReadbackPipelines()
       GenerateEfbRestorePixelShader(), "EFB restore pixel shader", whole_pixels,
       RenderState::GetAlwaysWriteDepthState());
 
+  const bool resolves = GetEFBSamples() > 1 || GetEFBDepthFormat() != AbstractTextureFormat::D32F;
   return m_color_peek_cache.copy_pipeline && m_depth_peek_cache.copy_pipeline &&
-         m_efb_restore_pipeline && (GetEFBSamples() == 1 || CompileResolvePipelines());
+         m_efb_restore_pipeline && (!resolves || CompileResolvePipelines());
 }
 
 bool FramebufferManager::CompileResolvePipelines()
 {
+  const bool multisampled = GetEFBSamples() > 1;
   m_efb_depth_resolve_pipeline = CompileUtilityPipeline(
       g_shader_cache->GetTextureCopyVS(), g_shader_cache->GetTexcoordPassthroughGS(),
-      GenerateDepthResolvePixelShader(GetEFBSamples()), "Depth resolve pixel shader",
-      GetColorFramebufferState(AbstractTextureFormat::R32F));
-  if (g_backend_info.supports_partial_multisample_resolve)
+      multisampled ? GenerateDepthResolvePixelShader(GetEFBSamples())
+                   : GenerateTextureCopyPixelShader(),
+      "Depth resolve pixel shader", GetColorFramebufferState(AbstractTextureFormat::R32F));
+  if (!multisampled || g_backend_info.supports_partial_multisample_resolve)
     return m_efb_depth_resolve_pipeline != nullptr;
 
   m_efb_color_resolve_pipeline = CompileUtilityPipeline(

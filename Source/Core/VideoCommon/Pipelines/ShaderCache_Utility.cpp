@@ -105,9 +105,10 @@ bool ShaderCache::CompilePaletteConversions()
   for (std::size_t i = 0; i < m_palette_pipelines.size(); i++)
   {
     const auto format = TLUTFormat(i);
-    m_palette_pipelines[i] = CompileUtilityPipeline(
-        GetScreenQuadVS(), nullptr, GeneratePaletteConversionPixelShader(format, m_api_type),
-        fmt::format("Palette conversion pixel shader: {}", format));
+    m_palette_pipelines[i] =
+        CompileUtilityPipeline(GetScreenQuadVS(), GetTexcoordPassthroughGS(),
+                               GeneratePaletteConversionPixelShader(format, m_api_type),
+                               fmt::format("Palette conversion pixel shader: {}", format));
     if (!m_palette_pipelines[i])
       return false;
   }
@@ -150,7 +151,8 @@ const AbstractPipeline* ShaderCache::GetTextureReinterpretPipeline(TextureFormat
   const auto build = [&]
   {
     return CompileUtilityPipeline(
-        GetScreenQuadVS(), nullptr, GenerateTextureReinterpretPixelShader(from, to),
+        GetScreenQuadVS(), GetTexcoordPassthroughGS(),
+        GenerateTextureReinterpretPixelShader(from, to),
         fmt::format("Texture reinterpret pixel shader: {} to {}", from, to));
   };
   return FindOrBuild(m_reinterpret_pipelines, {from, to}, build);

@@ -348,6 +348,27 @@ TEST_P(OnHardware, KeepsACopyAsItsBytesWouldDecode)
   EXPECT_EQ(ReadBack(*Load(depths)), Decode(depths));
 }
 
+TEST_P(OnHardware, ReadsACopyForBothEyesInEveryFormat)
+{
+  TestVideo video;
+  video.Set(GraphicsSettings::StereoMode, 1);
+  g_video_settings.stereo_depth = 0.05f;
+  g_video_settings.stereo_convergence = 1;
+  Start(video, GetParam());
+  // White from column 312 on for one eye, and from 328 on for the other.
+  Scene().Clear({0, 0, 0}).Perspective(1, 10).Draw(
+      GXPrimitive::Quads, {{{0, 1, -2}}, {{1, 1, -2}}, {{1, -1, -2}}, {{0, -1, -2}}});
+  Copy({304, 240, 336, 256}, {HERE, Format::R8}, 128);
+  for (const TextureFormat format : {TextureFormat::I8, TextureFormat::C8, TextureFormat::IA4})
+  {
+    const TCacheEntry& entry = *Load({HERE, format, 32, 16});
+    const Picture first = ReadPicture(*entry.texture, 0), second = ReadPicture(*entry.texture, 1);
+    EXPECT_NE(first.At(4, 8), first.At(12, 8)) << u32(format);
+    EXPECT_EQ(second.At(20, 8), first.At(4, 8)) << u32(format);
+    EXPECT_EQ(second.At(28, 8), first.At(12, 8)) << u32(format);
+  }
+}
+
 TEST_P(OnHardware, FiltersRowsBeyondAnUnclampedEdgeOfAMultisampledEFB)
 {
   TestVideo video;
