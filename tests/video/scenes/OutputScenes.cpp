@@ -200,25 +200,46 @@ void AddEarlyAndLateDepth(Sheet& sheet)
   }
 }
 
-/// So gently that it matters little where in a pixel a renderer takes the depth.
-void DrawSlope(Sheet& sheet, const Cell& cell)
+/// Its depth changes by so much from pixel to pixel.
+void DrawSlope(Sheet& sheet, const Cell& cell, int along_x, int along_y,
+               Colour colour = {255, 255, 255})
 {
   const auto corner = [&](int x, int y)
   {
-    return Scene::Vertex{
-        Scene::At(float(cell.left + x), float(cell.top + y), DepthOf(0x500000 + 12 * x - 8 * y))};
+    return Scene::Vertex{Scene::At(float(cell.left + x), float(cell.top + y),
+                                   DepthOf(0x500000 + along_x * x + along_y * y)),
+                         colour};
   };
   sheet.Draw(GXPrimitive::Triangles, {corner(0, 0), corner(64, 0), corner(0, 64)});
 }
 
-void AddDepthPlanes(Sheet& sheet, Demand demand = {})
+/// Narrows from the cell's lower edge to the horizon, which is its upper one.
+void DrawRoad(Sheet& sheet, const Cell& cell, Colour colour)
 {
+  constexpr float below_eye = 187, near = 188, far = 20'000;
+  sheet.XFFloats(XF_VIEWPORT, {8, -16, Scene::FARTHEST, 342 + 8 + float(cell.left),
+                               342 + float(cell.top), Scene::FARTHEST});
+  sheet.Perspective(1, far);
+  sheet.Draw(GXPrimitive::Triangles, {{{-near, -below_eye, -near}, colour},
+                                      {{0, -below_eye, 1 - far}, colour},
+                                      {{near, -below_eye, -near}, colour}});
+}
+
+void FreezeDepth(Sheet& sheet)
+{
+  sheet.Cull(CullMode::None).BP(BP_GEN_MODE, FROZEN_DEPTH, FROZEN_DEPTH);
+}
+
+void AddDepthPlanes(Sheet& sheet, Demand demand = {}, int steep_tolerance = 600)
+{
+  constexpr Colour RED = {255, 0, 0};
   sheet.DepthTest(CompareMode::LEqual);
+  // So gently that it matters little where in a pixel a renderer takes the depth.
   sheet.AddPanel("a slope", demand,
                  [&](const Cell& cell)
                  {
                    sheet.Scissor(cell);
-                   DrawSlope(sheet, cell);
+                   DrawSlope(sheet, cell, 12, -8);
                    sheet.Know({cell.left + 10, cell.top + 2}, {255, 255, 255}, 0x500000 + 106);
                  });
   for (const CullMode cull : {CullMode::None, CullMode::All})
@@ -227,12 +248,35 @@ void AddDepthPlanes(Sheet& sheet, Demand demand = {})
                    [&](const Cell& cell)
                    {
                      sheet.Scissor(cell).Cull(cull);
-                     DrawSlope(sheet, cell);
-                     sheet.Cull(CullMode::None).BP(BP_GEN_MODE, FROZEN_DEPTH, FROZEN_DEPTH);
-                     sheet.DepthTest(CompareMode::Always).Quad(cell, {255, 0, 0}, 0.9f);
-                     sheet.Know({cell.left + 10, cell.top + 2}, {255, 0, 0}, 0x500000 + 106);
+                     DrawSlope(sheet, cell, 12, -8);
+                     FreezeDepth(sheet);
+                     sheet.DepthTest(CompareMode::Always).Quad(cell, RED, 0.9f);
+                     sheet.Know({cell.left + 10, cell.top + 2}, RED, 0x500000 + 106);
                    });
   }
+
+  // What lies in the plane of a steep surface is not hidden by it. The renderers take the depth in
+  // different places of a pixel.
+  const auto add_decal = [&](const char* label, auto draw)
+  {
+    sheet.AddPanel(label, {.depth = steep_tolerance, .slanted_edges = true},
+                   [&](const Cell& cell)
+                   {
+                     sheet.Fill(cell, Sheet::BACKGROUND, Scene::FARTHEST);
+                     sheet.Scissor(cell);
+                     draw(cell, Colour{});
+                     FreezeDepth(sheet);
+                     draw(cell, RED);
+                     sheet.Know(cell.Centre(), RED);
+                   });
+  };
+  for (const auto& [along_x, along_y] : {std::pair{-5600, 0}, {0, -5600}, {2800, 2800}})
+  {
+    add_decal("a decal on a steep slope", [&](const Cell& cell, Colour colour)
+              { DrawSlope(sheet, cell, along_x, along_y, colour); });
+  }
+  add_decal("a decal on a road",
+            [&](const Cell& cell, Colour colour) { DrawRoad(sheet, cell, colour); });
 }
 
 void AddDepths(Sheet& sheet)
@@ -269,7 +313,7 @@ void AddBoundingBoxes(Sheet& sheet)
 void AddPlanesAndBoxes(Sheet& sheet)
 {
   // A peek reads any one of the pixels that stand for the guest's.
-  AddDepthPlanes(sheet, {.depth = 12});
+  AddDepthPlanes(sheet, {.depth = 12}, 2000);
   AddBoundingBoxes(sheet);
 }
 

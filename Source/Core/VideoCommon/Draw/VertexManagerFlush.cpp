@@ -133,7 +133,7 @@ struct ScreenPoint
   float x, y, z;
 };
 
-/// Where a vertex of the position cache lies in the EFB.
+/// Where the host draws a vertex of the position cache: its shader moves them by a part of a pixel.
 ScreenPoint ProjectCachedVertex(u32 entry, const VertexDeclaration& layout)
 {
   VertexCaches::Vector& position = g_vertex_caches.positions[entry];
@@ -141,13 +141,15 @@ ScreenPoint ProjectCachedVertex(u32 entry, const VertexDeclaration& layout)
     position[2] = 0;
   const u32 matrix = layout.position_matrix.enable ? g_vertex_caches.position_matrix_indices[entry]
                                                    : g_cp_state.PositionMatrixIndex();
+  const VertexShaderManager& shader = Core::System::GetInstance().GetVertexShaderManager();
   float4 clip;
-  Core::System::GetInstance().GetVertexShaderManager().ProjectToClipSpace(position.data(),
-                                                                          clip.data(), matrix);
+  shader.ProjectToClipSpace(position.data(), clip.data(), matrix);
 
   const Viewport& viewport = xfmem.viewport;
-  const float left = viewport.x_origin - float(2 * bpmem.scissor_offset.x);
-  const float top = viewport.y_origin - float(2 * bpmem.scissor_offset.y);
+  const float shift_x = shader.constants.cpixelcenter[0] * std::abs(viewport.half_width);
+  const float shift_y = shader.constants.cpixelcenter[1] * std::abs(viewport.half_height);
+  const float left = viewport.x_origin - float(2 * bpmem.scissor_offset.x) - shift_x;
+  const float top = viewport.y_origin - float(2 * bpmem.scissor_offset.y) + shift_y;
   return {clip[0] / clip[3] * viewport.half_width + left,
           clip[1] / clip[3] * viewport.half_height + top,
           clip[2] / clip[3] * viewport.z_range + viewport.far_z};
@@ -304,7 +306,10 @@ void VertexManagerBase::ComputeDepthSlope(const VertexDeclaration& layout)
     return;
 
   const float dfdx = -a / c, dfdy = -b / c;
-  m_depth_slope = {dfdx, dfdy, p1.z - (p1.x * dfdx + p1.y * dfdy), true};
+  // A decal must not sink into the surface that it lies on. The host rounds that one's depths, and
+  // its corners to a 256th of a pixel.
+  const float lift = 4 + (std::abs(dfdx) + std::abs(dfdy)) / 256;
+  m_depth_slope = {dfdx, dfdy, p1.z - (p1.x * dfdx + p1.y * dfdy) - lift, true};
 }
 
 void VertexManagerBase::RefreshPipelineKeys()

@@ -39,6 +39,14 @@ protected:
     return submissions;
   }
 
+  /// The host samples it a twelfth of a pixel further on, and it is lifted by a little more than 4.
+  void ExpectFrozenPlane(float along_x, float along_y, float at_origin) const
+  {
+    EXPECT_THAT(std::span(ps.czslope).first(3),
+                ElementsAre(FloatNear(along_x, 1e-5f), FloatNear(along_y, 1e-5f),
+                            FloatNear(at_origin + (along_x + along_y) / 12 - 4, 0.05f)));
+  }
+
   VideoEvents& events = video.system.GetVideoEvents();
 };
 }  // namespace
@@ -193,9 +201,7 @@ TEST_F(VertexManagerTest, FreezesTheDepthOfTheLastTriangleEvenOfACulledOne)
   EXPECT_EQ(ps.czslope, float4{});
 
   DrawTriangles();
-  EXPECT_THAT(std::span(ps.czslope).first(3),
-              ElementsAre(FloatNear(250 / 160.f, 1e-5f), FloatNear(250 / 120.f, 1e-5f),
-                          FloatNear(-500, 1e-2f)));
+  ExpectFrozenPlane(250 / 160.f, 250 / 120.f, -500);
 }
 
 TEST_F(VertexManagerTest, FrozenDepthFollowsEachVertexsOwnMatrix)
@@ -208,7 +214,7 @@ TEST_F(VertexManagerTest, FrozenDepthFollowsEachVertexsOwnMatrix)
   WriteBP(BP_GEN_MODE, FREEZE_DEPTH);
   DrawVertices(Points, 0, 1, Bytes(3));
   Flush();
-  EXPECT_EQ(ps.czslope, (float4{-500 / 320.f, 0, 1500, 0}));
+  ExpectFrozenPlane(-500 / 320.f, 0, 1500);
 }
 
 TEST_F(VertexManagerTest, FindsTheTextureUnitsThatTheStagesSample)
