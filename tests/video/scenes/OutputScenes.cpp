@@ -288,21 +288,39 @@ void AddDepths(Sheet& sheet)
 void AddBoundingBoxes(Sheet& sheet)
 {
   sheet.BP(BP_ALPHA_TEST, 0x3C0080);
-  for (const Cell drawn : {Cell{3, 5, 10, 8}, {2, 4, 13, 16}, {7, 7, 8, 8}})
+  const struct
   {
-    sheet.AddPanel("a box", {},
+    const char* label;
+    Cell drawn;
+    int wall = 14;  // it hides the columns from here on
+    bool early = true, updates_depth = true;
+  } cases[] = {
+      {"a box", {3, 5, 10, 8}},
+      {"a box", {2, 4, 13, 16}},
+      {"a box", {7, 7, 8, 8}},
+      {"a box behind a wall", {2, 4, 13, 16}, 8},
+      {"a box behind a wall, without depth writes", {2, 4, 13, 16}, 8, true, false},
+      {"a box behind a wall, tested late", {2, 4, 13, 16}, 8, false, false},
+  };
+  for (const auto& c : cases)
+  {
+    sheet.AddPanel(c.label, {},
                    [&](const Cell& cell)
                    {
-                     const auto [left, top, right, bottom] = drawn;
+                     const auto [left, top, right, bottom] = c.drawn;
+                     sheet.Fill({cell.left + c.wall, cell.top, cell.right, cell.bottom}, {}, 0);
+                     sheet.BP(BP_PE_CONTROL, c.early ? EARLY_DEPTH : 0, EARLY_DEPTH);
+                     sheet.DepthTest(CompareMode::LEqual, c.updates_depth);
                      for (u32 i = 0; i < BoundingBox::VALUE_COUNT; ++i)
                        g_bounding_box->Set(i, i % 2 == 0 ? 1023 : 0);
                      g_bounding_box->Enable();
-                     sheet.Quad(cell, {0, 255, 0, 0});  // fails the alpha test
+                     sheet.Quad(cell, {0, 255, 0, 0}, 0.6f);  // fails the alpha test
                      sheet.Quad({cell.left + left, top, cell.left + right, bottom});
                      g_bounding_box->Disable();
 
                      // It grows by blocks of 2 x 2.
-                     const s32 box[] = {cell.left + (left & ~1), cell.left + ((right - 1) | 1),
+                     const int seen_right = std::min(right, c.wall);
+                     const s32 box[] = {cell.left + (left & ~1), cell.left + ((seen_right - 1) | 1),
                                         top & ~1, (bottom - 1) | 1};
                      for (u32 i = 0; i < BoundingBox::VALUE_COUNT; ++i)
                        sheet.CurrentPanel().readings.push_back({g_bounding_box->Get(i), box[i]});

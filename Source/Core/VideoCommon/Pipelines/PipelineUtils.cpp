@@ -121,8 +121,9 @@ PipelineUid ApplyDriverBugs(const PipelineUid& original)
   const bool has_fetch = g_backend_info.supports_framebuffer_fetch;
   const bool has_dual_source = g_backend_info.supports_dual_source_blend;
 
-  // Without a depth write nobody can tell when the test happened.
-  if (ps->depth_test_mode == DepthTestMode::ForcedEarly && !key.depth_state.write_enabled)
+  // Without a depth write only a bounding box can tell when the test happened.
+  if (ps->depth_test_mode == DepthTestMode::ForcedEarly && !key.depth_state.write_enabled &&
+      !ps->bounding_box)
     ps->depth_test_mode = DepthTestMode::Early;
 
   if (blending.logic_op_enabled && !g_backend_info.supports_logic_op && !has_fetch)

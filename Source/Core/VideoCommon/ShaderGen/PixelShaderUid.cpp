@@ -143,14 +143,26 @@ DepthTestMode GetDepthTestMode()
 {
   if (!bpmem.depth_mode.test_enable)
     return DepthTestMode::Disabled;
+
+  // Only a forced test keeps what it hides out of a bounding box. It serves for a late one too,
+  // where the shader neither makes the depth nor keeps it from being written.
+  const bool has_box = ShaderUpdatesBoundingBox();
+  const AlphaTestResult alpha_test = bpmem.alpha_test.Precheck();
   if (!bpmem.pe_control.early_depth_test)
-    return DepthTestMode::Late;
+  {
+    const bool can_be_early =
+        !bpmem.genMode.zfreeze && bpmem.depth_texture.op == DepthTexOp::Disabled &&
+        (alpha_test == AlphaTestResult::Pass ||
+         (alpha_test == AlphaTestResult::Undetermined && !bpmem.depth_mode.update_enable));
+    return has_box && can_be_early ? DepthTestMode::ForcedEarly : DepthTestMode::Late;
+  }
 
   // A forced test can't use a depth that the shader computes. That exact depth is given up only
-  // where an alpha test makes the order of the two tests visible, and a frozen one never.
+  // where an alpha test or a bounding box makes the order of the tests visible, and a frozen one
+  // never.
   const bool force =
-      !bpmem.genMode.zfreeze && (g_active_video_settings.fast_depth_calc ||
-                                 bpmem.alpha_test.Precheck() == AlphaTestResult::Undetermined);
+      !bpmem.genMode.zfreeze && (g_active_video_settings.fast_depth_calc || has_box ||
+                                 alpha_test == AlphaTestResult::Undetermined);
   return force ? DepthTestMode::ForcedEarly : DepthTestMode::Early;
 }
 
