@@ -161,6 +161,20 @@ void AddLinesAndPoints(Sheet& sheet)
                               {In(cell, 4, 9, RED), In(cell, 55, 20, RED), In(cell, 40, 60, RED)});
                  });
 
+  sheet.AddPanel("a line that begins behind the eye", SLANTED,
+                 [&](const Cell& cell)
+                 {
+                   set_size(6);
+                   SetViewport(sheet, cell);
+                   sheet.Perspective(1, 20).Scissor(cell);
+                   sheet.Draw(GXPrimitive::Lines, {{{0, 5.4f, 2}, RED}, {{0, -3.6f, -4}, RED}});
+                   for (const int y : {6, 32, 58})
+                   {
+                     for (int x = 27; x <= 36; ++x)
+                       sheet.Know(PixelIn(cell, x, y), x >= 29 && x < 35 ? RED : UNTOUCHED);
+                   }
+                 });
+
   // Embossing tells a tangent from a binormal.
   sheet.UseTexGens(2);
   sheet.ShowCoordinate(1);

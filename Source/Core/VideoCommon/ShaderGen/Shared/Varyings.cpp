@@ -108,6 +108,13 @@ void WriteVertexOutputAssignments(ShaderCode& out, std::string_view dest, std::s
     out.Write("\t{0}.{2} = {1}.{2};\n", dest, source, member.name);
 }
 
+void WriteVertexOutputInterpolation(ShaderCode& out, std::string_view dest, std::string_view other,
+                                    std::string_view fraction, u32 texgens, HostShaderFlags host)
+{
+  for (const Member& member : Members(texgens, host))
+    out.Write("\t{0}.{3} += ({1}.{3} - {0}.{3}) * {2};\n", dest, other, fraction, member.name);
+}
+
 void WriteVaryingBlock(ShaderCode& out, VaryingDirection direction, std::string_view instance,
                        u32 texgens, HostShaderFlags host)
 {

@@ -29,6 +29,9 @@ void WriteVertexOutputStruct(ShaderCode& out, APIType api, u32 texgens, HostShad
 /// Copies member by member, since a struct and an interface block are different types.
 void WriteVertexOutputAssignments(ShaderCode& out, std::string_view dest, std::string_view source,
                                   u32 texgens, HostShaderFlags host);
+/// Moves all members of `dest` towards those of `other`, by the fraction that the third names.
+void WriteVertexOutputInterpolation(ShaderCode& out, std::string_view dest, std::string_view other,
+                                    std::string_view fraction, u32 texgens, HostShaderFlags host);
 
 /// The interface block `VertexData`. Without an `instance` its members are global names.
 void WriteVaryingBlock(ShaderCode& out, VaryingDirection direction, std::string_view instance,

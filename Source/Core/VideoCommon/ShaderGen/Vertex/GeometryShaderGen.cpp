@@ -117,6 +117,21 @@ private:
     }
     m_out.Write("\tVS_OUTPUT {};\n", variable);
     WriteVertexOutputAssignments(m_out, variable, fmt::format("vs[{}]", index), m_texgens, m_host);
+    if (m_host.has_depth_clamp && DriverBugTable::HasBug(DriverBugTable::Bug::BrokenClipDistance))
+    {
+      // With this driver the distances must be taken from the built-in inputs.
+      m_out.Write(
+          "\t{0}.clipDist0 = gl_in[{1}].gl_ClipDistance[0];\n"
+          "\t{0}.clipDist1 = gl_in[{1}].gl_ClipDistance[1];\n",
+          variable, index);
+    }
+  }
+
+  void WriteLineCut(std::string_view end, std::string_view other)
+  {
+    WriteLineCutOpening(m_out, fmt::format("{}.pos", end), fmt::format("{}.pos", other));
+    WriteVertexOutputInterpolation(m_out, end, other, "to_eye", m_texgens, m_host);
+    m_out.Append("  }\n");
   }
 
   /// Declares `offset`, from the middle of a line or point to its edge.
@@ -126,6 +141,8 @@ private:
     {
       WriteInputCopy("start", "0");
       WriteInputCopy("end", "1");
+      WriteLineCut("start", "end");
+      WriteLineCut("end", "start");
       WriteLineOffsetCode(m_out, "end.pos", "start.pos", "");
     }
     else if (m_kind == PrimitiveKind::Points)
@@ -164,15 +181,10 @@ private:
   /// Declares `f`.
   void WriteCurrentVertex()
   {
-    WriteInputCopy("f", "i");
-    if (!m_hlsl && m_host.has_depth_clamp &&
-        DriverBugTable::HasBug(DriverBugTable::Bug::BrokenClipDistance))
-    {
-      // With this driver the distances must be taken from the built-in inputs.
-      m_out.Append(
-          "\tf.clipDist0 = gl_in[i].gl_ClipDistance[0];\n"
-          "\tf.clipDist1 = gl_in[i].gl_ClipDistance[1];\n");
-    }
+    if (m_kind == PrimitiveKind::Lines)
+      m_out.Append("\tVS_OUTPUT f = start;\n\tif (i == 1) f = end;\n");
+    else
+      WriteInputCopy("f", "i");
     if (m_host.stereo)
     {
       // A vertex at the distance of convergence stays where it is.

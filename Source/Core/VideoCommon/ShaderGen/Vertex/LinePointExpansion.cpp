@@ -2,6 +2,16 @@
 
 #include "VideoCommon/ShaderGen/ShaderCode.h"
 
+void WriteLineCutOpening(ShaderCode& out, std::string_view pos, std::string_view other)
+{
+  // Just before it: at the eye itself, nothing has a place on the screen.
+  out.Write(R"(
+  if ({0}.w <= 0.0 && {1}.w > 0.0) {{
+    float to_eye = {0}.w / ({0}.w - {1}.w) + 1e-6;
+)",
+            pos, other);
+}
+
 void WriteLineOffsetCode(ShaderCode& out, std::string_view pos_a, std::string_view pos_b,
                          std::string_view sign)
 {
@@ -31,6 +41,8 @@ void WriteVertexLineExpansion(ShaderCode& out, u32 texgens)
   other_pos = float4(dot(cproj[0], other_pos), dot(cproj[1], other_pos),
                      dot(cproj[2], other_pos), dot(cproj[3], other_pos));
   float expand_sign = is_right ? 1.0f : -1.0f;)");
+  WriteLineCutOpening(out, "o.pos", "other_pos");
+  out.Append("    o.pos += (other_pos - o.pos) * to_eye;\n  }");
   WriteLineOffsetCode(out, "o.pos", "other_pos", "expand_sign * ");
   out.Append("  o.pos.xy += offset * o.pos.w;\n");
   if (texgens == 0)
