@@ -1,6 +1,6 @@
 # Every library that the build calls, as one imported target each.
 
-# scripts/build-libraries keeps what Debian 12 doesn't have in a folder named after its own text.
+# scripts/build-libraries keeps what Debian doesn't have in a folder named after its own text.
 set(recipe ${PROJECT_SOURCE_DIR}/scripts/build-libraries)
 set_property(DIRECTORY ${PROJECT_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${recipe})
 file(SHA256 ${recipe} key)
@@ -49,7 +49,7 @@ function(import_library name header)
   endforeach()
 endfunction()
 import_library(picojson::picojson picojson.h)
-import_library(MbedTLS::crypto mbedtls/sha1.h mbedcrypto)
+import_library(MbedTLS::crypto mbedtls/md.h mbedcrypto)
 import_library(GLX::GLX GL/glx.h GLX X11)
 import_library(SFML::network SFML/Network.hpp sfml-network sfml-system)
 import_library(SPIRV-Cross::hlsl spirv_cross/spirv_hlsl.hpp
@@ -63,7 +63,9 @@ import_library(curl::headers curl/curl.h)
 # An embedding project may have a `PkgConfig::glslang` of its own, without `spirv`.
 pkg_check_modules(glslang_with_spirv REQUIRED IMPORTED_TARGET spirv glslang)
 import_library(glslang::glslang glslang/Public/ShaderLang.h glslang-default-resource-limits)
-target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang_with_spirv)
+# In later versions it's `glslang` that calls these, so they stand behind it once more.
+import_library(SPIRV-Tools::opt spirv-tools/optimizer.hpp SPIRV-Tools-opt SPIRV-Tools)
+target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang_with_spirv SPIRV-Tools::opt)
 
 # What only the launcher calls; a program which embeds the core may have its own.
 if(PROJECT_IS_TOP_LEVEL)

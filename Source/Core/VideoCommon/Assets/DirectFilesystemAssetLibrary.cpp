@@ -5,7 +5,9 @@
 #include <optional>
 #include <utility>
 
+// An error code is formatted by the first up to version 9, and by the second from 10 on.
 #include <fmt/os.h>
+#include <fmt/std.h>
 
 #include "Common/Files/RegularFile.h"
 #include "Common/Files/UserPaths.h"

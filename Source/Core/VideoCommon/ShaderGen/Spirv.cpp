@@ -42,6 +42,16 @@ bool InitializeLibrary()
   return initialized;
 }
 
+/// What keeps the text that travels with the words: the shader, or in older versions of glslang the
+/// tree that it was parsed into.
+auto& GetTextKeeper(auto& shader)
+{
+  if constexpr (requires { shader.addSourceText("", 0); })
+    return shader;
+  else
+    return *shader.getIntermediate();
+}
+
 /// One text on its way through glslang.
 class Compilation
 {
@@ -75,16 +85,17 @@ public:
 
   std::optional<Code> Generate()
   {
-    glslang::TIntermediate* const intermediate = m_program->getIntermediate(m_stage);
+    const auto* const intermediate = m_program->getIntermediate(m_stage);
     if (!intermediate)
       return std::nullopt;
 
     const bool debugging = g_backend_validation;
     if (debugging)
     {
-      // Graphics debuggers show the text that travels with the words.
-      intermediate->setSourceFile(m_stage_name);
-      intermediate->addSourceText(m_source.data(), m_source.size());
+      // Graphics debuggers show it.
+      auto& keeper = GetTextKeeper(m_shader);
+      keeper.setSourceFile(m_stage_name);
+      keeper.addSourceText(m_source.data(), m_source.size());
     }
     glslang::SpvOptions options;
     options.generateDebugInfo = debugging;

@@ -1,5 +1,6 @@
 #include "Core/PowerPC/Interpreter/FloatingPoint.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <random>
