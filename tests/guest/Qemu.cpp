@@ -3,20 +3,19 @@
 #include <cstdio>
 #include <stdexcept>
 
-#include <sys/mman.h>
-#include <unistd.h>
-
 #include <fmt/format.h>
+
+#include "TemporaryFolder.h"
 
 namespace Guest
 {
 std::string RunUnderQemu(std::span<const u8> elf)
 {
-  const int image = memfd_create("guest", 0);
-  if (image < 0 || write(image, elf.data(), elf.size()) != ssize_t(elf.size()))
-    throw std::runtime_error("can't make the guest's image");
-  const std::string command =
-      fmt::format("exec qemu-ppc -cpu 750cl /proc/{}/fd/{}", getpid(), image);
+  const TemporaryFolder folder;
+  const std::string image =
+      folder.Write("guest", {reinterpret_cast<const char*>(elf.data()), elf.size()});
+  std::filesystem::permissions(image, std::filesystem::perms::owner_all);
+  const std::string command = "exec qemu-ppc -cpu 750cl " + image;
   std::string output;
   std::FILE* const pipe = popen(command.c_str(), "r");
   if (pipe)
@@ -26,7 +25,6 @@ std::string RunUnderQemu(std::span<const u8> elf)
       output.append(buffer, size);
   }
   const int status = pipe ? pclose(pipe) : -1;
-  close(image);
   if (status != 0)
     throw std::runtime_error(fmt::format("qemu-ppc ended with status {:#x}", status));
   return output;

@@ -182,7 +182,8 @@ bool BelongsToAnotherExtension(const std::string& text, const std::string& mnemo
   static const auto BEGINNINGS = Words(
       "aadd aand aor axor aesdec128 aesdec256 aesdecwide aesenc128 aesenc256 aesencwide bnd "
       "cldemote "
-      "clflushopt clrssbsy clui clwb clzero encl encodekey enqcmd frstpm gf2p8 incssp invlpgb k "
+      "clflushopt clrssbsy clui clwb clzero encl encodekey enqcmd eret frstpm gf2p8 incssp invlpgb "
+      "k "
       "ldtilecfg llwpcb loadiwkey lwp mcommit monitorx movdir mwaitx pconfig prefetchwt1 psmash "
       "ptwrite pvalidate rdmsrlist rdpid rdpkru rdpru rdssp rmp rstorssp saveprevssp seam senduipi "
       "serialize setssbsy slwpcb sttilecfg stui tdcall tdp testui tile tlbsync tpause uiret "
