@@ -124,7 +124,7 @@ void CoreTimingManager::MoveEvents()
   }
 }
 
-void CoreTimingManager::Advance()
+bool CoreTimingManager::Advance()
 {
   Config::RunCpuThreadCallbacks();
   MoveEvents();
@@ -164,8 +164,10 @@ void CoreTimingManager::Advance()
   // the program, not the start of a handler. A single step delivers them behind its instruction, or
   // a debugger whose guest always has one waiting would never get past a breakpoint.
   const CPU::CPUManager& cpu = m_system.GetCPU();
-  if (cpu.GetState() == CPU::State::Running && !cpu.IsInSingleStep())
+  const bool goes_on = cpu.GetState() == CPU::State::Running;
+  if (goes_on && !cpu.IsInSingleStep())
     power_pc.CheckExternalExceptions();
+  return goes_on;
 }
 
 s64 CoreTimingManager::GetRemainingTicks() const

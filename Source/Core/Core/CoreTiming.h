@@ -78,8 +78,9 @@ public:
 
   /// Takes in what other threads have scheduled.
   void MoveEvents();
-  /// Runs what is due and starts the next slice.
-  void Advance();
+  /// Runs what is due and starts the next slice. False when the CPU has been asked to stop. If not,
+  /// it must execute the slice: it may stand at an interrupt's vector.
+  bool Advance();
   void ShortenCurrentSlice(s64 cycles);
   /// For single steps, which do not count the cycles of an instruction.
   void SetSliceLength(s32 length) { m_globals.slice_length = length; }

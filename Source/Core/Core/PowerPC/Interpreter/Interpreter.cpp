@@ -54,9 +54,8 @@ void Interpreter::Run()
 {
   while (m_system.GetCPU().GetState() == CPU::State::Running)
   {
-    m_system.GetCoreTiming().Advance();
-    if (m_system.GetCPU().GetState() != CPU::State::Running)
-      return;  // an event has stopped it
+    if (!m_system.GetCoreTiming().Advance())
+      return;
     const bool goes_on = Config::GetDebugModeEnabled() ? RunSlice<true>() : RunSlice<false>();
     if (!goes_on)
       return;

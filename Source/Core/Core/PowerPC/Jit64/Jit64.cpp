@@ -171,10 +171,10 @@ bool Jit64::AdvanceTime()
   if (!IsRunning())
     return false;
   CoreTiming::CoreTimingManager& timing = m_system.GetCoreTiming();
-  timing.Advance();
+  const bool goes_on = timing.Advance();
   if (m_state.downcount > MAX_CYCLES_PER_SLICE)
     timing.ShortenCurrentSlice(s64(MAX_CYCLES_PER_SLICE * timing.GetGlobals().ticks_per_downcount));
-  return IsRunning();  // an event may have stopped it
+  return goes_on;
 }
 
 const u8* Jit64::FindOrCompileBlock()
