@@ -18,7 +18,7 @@ class System;
 ///
 /// Handlers are installed while the machine starts. From then on the CPU thread reads them.
 /// A handler must neither read nor change the guest's `gpr` and `ps`: compiled code keeps them in
-/// registers of the host.
+/// registers of the host. It computes in the guest's rounding mode.
 namespace MMIO
 {
 template <typename T>

@@ -69,7 +69,8 @@ public:
 
   // Physical addresses. A failure is reported by an alert. Whoever writes code over code that has
   // run tells the recompiler by `JitInterface::InvalidateICache`, and the guest's own instruction
-  // cache by `PowerPCManager::InvalidateICacheLineThreadSafe`.
+  // cache by `PowerPCManager::InvalidateICacheLineThreadSafe`. Both take the address at which the
+  // guest runs it.
   u8* GetPointerForRange(u32 address, std::size_t size) const;
   HostSpan GetHostSpanForAddress(u32 address) const;
   void CopyFromEmu(void* destination, u32 address, std::size_t size) const;

@@ -27,6 +27,8 @@ public:
 
   void ClearCache(const Core::CPUThreadGuard& guard);
   void ClearBlockCache();
+  /// For code that has changed. `forced`: not by the guest, which may stand in an exception handler
+  /// without translation.
   void InvalidateICache(u32 address, u32 size, bool forced);
   void InvalidateICacheLine(u32 address);
   void InvalidateICacheLines(u32 address, u32 count);
