@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "Common/Alert.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/GPFifo.h"
@@ -315,8 +317,8 @@ void Interpreter::mfsrin(Interpreter& cpu, Instruction inst)
 
 void Interpreter::SetSegmentRegister(u32 number, u32 value)
 {
-  m_state.sr[number] = value;
-  m_mmu.SegmentRegistersChanged();
+  if (std::exchange(m_state.sr[number], value) != value)
+    m_mmu.SegmentRegistersChanged();
 }
 
 void Interpreter::mtsr(Interpreter& cpu, Instruction inst)
