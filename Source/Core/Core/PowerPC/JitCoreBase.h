@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <unordered_set>
 
 #include "Common/Types.h"
@@ -18,6 +19,10 @@ public:
   virtual void InvalidateICache(u32 address, u32 size, bool forced) = 0;
   /// The same for the line of 32 bytes that holds the address.
   virtual void InvalidateICacheLine(u32 address) = 0;
+
+  /// Has the page table asked anew for the instructions of an address's page, and of all pages that
+  /// share its place in the TLB. Without an address, for all instructions.
+  virtual void ForgetPages(std::optional<u32> address) = 0;
 
   /// Whether it uses the host's views of the guest's pages.
   virtual bool UsesPageTableMappings() const = 0;

@@ -56,6 +56,12 @@ void JitInterface::InvalidateICacheLines(u32 address, u32 count)
   InvalidateICache(address & ~(LINE_SIZE - 1), all ? 0xFFFFFFFF : count * LINE_SIZE, false);
 }
 
+void JitInterface::ForgetPages(std::optional<u32> address)
+{
+  if (m_core)
+    m_core->ForgetPages(address);
+}
+
 /// Whether the instruction at the pc is one that can fill the gather pipe.
 static bool IsStore(Core::System& system, u32 pc)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "Common/Types.h"
 
@@ -32,6 +33,7 @@ public:
   void InvalidateICache(u32 address, u32 size, bool forced);
   void InvalidateICacheLine(u32 address);
   void InvalidateICacheLines(u32 address, u32 count);
+  void ForgetPages(std::optional<u32> address);
 
   /// Has the instruction at the pc check for exceptions from now on.
   void CompileExceptionCheck(int kind);

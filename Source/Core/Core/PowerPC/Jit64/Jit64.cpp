@@ -130,6 +130,11 @@ void Jit64::InvalidateICacheLine(u32 address)
   m_blocks.InvalidateICacheLine(address);
 }
 
+void Jit64::ForgetPages(std::optional<u32> address)
+{
+  m_blocks.ForgetPages(address);
+}
+
 bool Jit64::UsesPageTableMappings() const
 {
   return m_options.fastmem;

@@ -54,6 +54,7 @@ public:
   void ClearBlockCache() override;
   void InvalidateICache(u32 address, u32 size, bool forced) override;
   void InvalidateICacheLine(u32 address) override;
+  void ForgetPages(std::optional<u32> address) override;
   bool UsesPageTableMappings() const override;
 
   const JitOptions& GetOptions() const { return m_options; }

@@ -37,8 +37,8 @@ struct JitBlock
   u32 address = 0;
   u32 mode_flags = 0;
   u32 physical_address = 0;
-  /// The page table has translated it. Nothing tells when that changes, so only a look-up that
-  /// translates anew may lead here.
+  /// The page table has translated it. When that changes the dispatcher's table forgets it, but no
+  /// link does.
   bool is_paged = false;
 
   const u8* code = nullptr;

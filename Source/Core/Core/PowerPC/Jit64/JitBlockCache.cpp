@@ -13,6 +13,8 @@ constexpr u64 ADDRESS_SPACE_SIZE = u64(1) << 32;
 constexpr u32 PAGE_SIZE = 0x1000;
 constexpr u32 BAT_BLOCK_SIZE = 1 << PowerPC::BAT_BLOCK_SHIFT;
 constexpr std::size_t LINK_SIZE = 5;
+// So the pages that share a TLB set share a stretch of the dispatcher's table.
+static_assert(JitBlockCache::TABLE_ENTRIES * 4 == PowerPC::TLB_SETS * PAGE_SIZE);
 
 template <typename Multimap, typename Key, typename Value>
 void EraseEntry(Multimap& map, Key key, Value* value)
@@ -67,10 +69,10 @@ const JitBlock& JitBlockCache::Add(JitBlock new_block)
     if (const auto target = m_unpaged_blocks.find(destination); target != m_unpaged_blocks.end())
       SetLink(exit, target->second);
   }
+  GetTableEntry(block.address) = {~key, block.code};
   if (!block.is_paged)
   {
     m_unpaged_blocks[key] = &block;
-    GetTableEntry(block.address) = {~key, block.code};
     SetLinksTo(block, &block);
   }
   return block;
@@ -79,15 +81,21 @@ const JitBlock& JitBlockCache::Add(JitBlock new_block)
 const JitBlock* JitBlockCache::Find(u32 address, u32 mode_flags)
 {
   const u64 key = MakeKey(address, mode_flags);
-  if (const auto found = m_unpaged_blocks.find(key); found != m_unpaged_blocks.end())
+  const JitBlock* block = nullptr;
+  if (const auto unpaged = m_unpaged_blocks.find(key); unpaged != m_unpaged_blocks.end())
   {
-    // Another block has taken its place in the table.
-    GetTableEntry(address) = {~key, found->second->code};
-    return found->second;
+    block = unpaged->second;
   }
-  const PowerPC::ICacheTranslation translation = m_mmu.TranslateForInstructionCache(address);
-  const auto found = m_blocks.find({key, translation.physical_address});
-  return translation.valid && found != m_blocks.end() ? &found->second : nullptr;
+  else
+  {
+    const PowerPC::ICacheTranslation translation = m_mmu.TranslateForInstructionCache(address);
+    const auto found = m_blocks.find({key, translation.physical_address});
+    if (translation.valid && found != m_blocks.end())
+      block = &found->second;
+  }
+  if (block)
+    GetTableEntry(address) = {~key, block->code};
+  return block;
 }
 
 /// A null target is the dispatcher.
@@ -143,6 +151,14 @@ void JitBlockCache::InvalidateICacheLine(u32 address)
   InvalidateICache(address & ~(LINE_SIZE - 1), LINE_SIZE, false);
 }
 
+void JitBlockCache::ForgetPages(std::optional<u32> address)
+{
+  if (address)
+    std::fill_n(&GetTableEntry(*address & ~(PAGE_SIZE - 1)), PAGE_SIZE / 4, TableEntry());
+  else
+    m_table.Clear();
+}
+
 void JitBlockCache::InvalidateRange(u32 physical_address, u32 address, u32 length, bool forced)
 {
   DestroyBlocksIn(m_by_physical_line, physical_address, length);
@@ -177,12 +193,12 @@ void JitBlockCache::DestroyBlocksIn(LineIndex& index, u32 address, u32 length)
 void JitBlockCache::DestroyBlock(JitBlock& block)
 {
   const u64 key = MakeKey(block.address, block.mode_flags);
+  if (GetTableEntry(block.address).code == block.code)
+    GetTableEntry(block.address) = {};
   if (!block.is_paged)
   {
     SetLinksTo(block, nullptr);
     m_unpaged_blocks.erase(key);
-    if (GetTableEntry(block.address).code == block.code)
-      GetTableEntry(block.address) = {};
   }
   for (JitBlock::ExitLink& exit : block.exits)
   {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 
@@ -49,6 +50,8 @@ public:
   /// `forced`: the recompiler or a debugger asks, not the guest, which has changed nothing.
   void InvalidateICache(u32 address, u32 length, bool forced);
   void InvalidateICacheLine(u32 address);
+  /// The dispatcher looks these up anew, by their translation. Without an address, all.
+  void ForgetPages(std::optional<u32> address);
 
   /// A bit for each line of 32 bytes of physical memory: a block has instructions in it.
   u32* CodeLineBitmap() const { return static_cast<u32*>(m_code_lines.GetData()); }

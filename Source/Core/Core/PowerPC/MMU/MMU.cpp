@@ -185,6 +185,7 @@ void MMU::ApplySDR1()
   m_state.page_table_base = origin << 16;
   m_state.page_table_hash_mask = mask << 16 | 0xFFC0;
   m_state.instruction_cache.ForgetLastLine();
+  m_system.GetJitInterface().ForgetPages(std::nullopt);
   RefreshPageTableMappings();
 }
 
@@ -194,6 +195,7 @@ void MMU::InvalidateTLBEntry(u32 address)
   m_state.data_tlb[set].Invalidate();
   m_state.instruction_tlb[set].Invalidate();
   m_state.instruction_cache.ForgetLastLine();
+  m_system.GetJitInterface().ForgetPages(address);
   if (m_state.msr & MSR_DR)
     RefreshPageTableMappings();
   else

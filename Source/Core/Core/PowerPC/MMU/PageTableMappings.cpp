@@ -114,6 +114,7 @@ void MMU::ReparsePageTable()
 void MMU::SegmentRegistersChanged()
 {
   m_state.instruction_cache.ForgetLastLine();
+  m_system.GetJitInterface().ForgetPages(std::nullopt);
   m_memory.RemoveAllPageTableMappings();
   ReparsePageTable();
 }

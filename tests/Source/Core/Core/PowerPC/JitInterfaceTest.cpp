@@ -33,6 +33,7 @@ TEST_F(RecompilerInterface, PassesOnWhatCodeHasChanged)
       {[&] { jit.InvalidateICacheLines(0x1004, 0x7FFFFFF); }, "1000+ffffffe0"},
       {[&] { jit.InvalidateICacheLines(0x1004, 0x8000000); }, "1000+ffffffff"},
       {[&] { jit.InvalidateICacheLines(0x1004, 0); }, "1000+ffffffff"},
+      {[&] { jit.ForgetPages(0x1004); }, "page 1004"},
       {[&] { jit.CompileExceptionCheck(1); }, "0+4 forced"},
   };
   for (const auto& c : cases)

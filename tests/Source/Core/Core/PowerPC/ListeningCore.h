@@ -24,6 +24,10 @@ public:
     m_heard += fmt::format("{:x}+{:x}{}", address, size, forced ? " forced" : "");
   }
   void InvalidateICacheLine(u32 address) override { m_heard += fmt::format("line {:x}", address); }
+  void ForgetPages(std::optional<u32> address) override
+  {
+    m_heard += address ? fmt::format("page {:x}", *address) : "pages";
+  }
   bool UsesPageTableMappings() const override { return true; }
 
 private:

@@ -340,6 +340,68 @@ const SmallGuest GUESTS[] = {
       vector 0xC00
         read;  rfi)"},
 
+    // The code calls one of the ways to remap it, and goes on in another frame.
+    {"RemapsCodeThatIsHot", 74 + 79, R"(
+        .macro code digit
+          mflr r10;  mtctr r9;  bctrl;  li r8, \digit;  stwu r8, 4(r21);  add r3, r3, r8
+          mtlr r10;  blr
+        .endm
+        .macro entry table, offset, vsid, frame
+          li32 r4, 0x80000000 | \vsid << 7;  stw r4, \offset(\table)
+          li32 r4, \frame - BASE + 0x182;  stw r4, \offset + 4(\table)
+        .endm
+        .macro call_hot way;  li32 r9, \way;  mtlr r20;  blrl;  .endm
+        .set HOT, PAGE + 0x6000  # where the BAT shows `three`
+        lis r21, DATA@h;  li32 r20, HOT;  addis r6, r2, 1;  li r4, 2;  mtibatl 2, r4
+        entry r2, 0x180, 0, one;  entry r2, 0x1C0, 1, four;  entry r6, 0x180, 0, three
+        li r11, 2
+      again:
+        .irp way, by_tlbie, by_segment, by_segment, by_table, by_table, by_bat, by_bat, by_rewriting
+          call_hot nothing;  call_hot nothing;  call_hot \way
+          lwz r8, 0x184(r2);  stwu r8, 4(r21)  # used again
+        .endr
+        addic. r11, r11, -1;  bne again;  stop
+      by_tlbie:
+        lwz r4, 0x184(r2);  xori r4, r4, 0x1100;  stw r4, 0x184(r2);  tlbie r20
+      nothing:
+        blr
+      by_segment:
+        mfsr r4, 2;  xori r4, r4, 1;  mtsr 2, r4;  blr
+      by_table:
+        mfsdr1 r4;  xoris r4, r4, 7;  mtsdr1 r4;  tlbie r20;  blr
+      by_bat:
+        mfibatu r4, 2;  cmpwi r4, 0;  li r4, 0;  bne 1f;  li32 r4, PAGE + 3
+      1:
+        mtibatu 2, r4;  blr
+      by_rewriting:
+        li32 r5, two + 12;  lwz r4, 0(r5);  addi r4, r4, 16;  stw r4, 0(r5);  icbi 0, r5;  blr
+        .balign 0x1000
+      one:
+        code 1;  .balign 0x1000
+      two:
+        code 2;  .balign 0x1000
+      three:
+        code 3;  .balign 0x1000
+      four:
+        code 4)"},
+
+    // One instruction reads all the pages, and one writes them.
+    {"MarksPagesThatItUses", 2 * 3 * (0x100 + 0x180), R"(
+        li r11, 2
+      again:
+        lis r7, PAGE@h;  mr r6, r2;  li32 r5, 0x25002;  li r4, 3;  mtctr r4;  lis r4, 0x8000
+      1:
+        stw r4, 0(r6);  stw r5, 4(r6);  tlbie r7
+        addi r5, r5, 0x1000;  addi r6, r6, 0x40;  addi r7, r7, 0x1000;  bdnz 1b
+        lis r7, PAGE@h;  mr r6, r2;  li r4, 3;  mtctr r4
+      2:
+        lwz r8, 8(r7);  lwz r9, 4(r6);  rlwinm r9, r9, 0, 0x180;  add r3, r3, r9
+        addi r8, r8, 1
+        stw r8, 8(r7);  lwz r9, 4(r6);  rlwinm r9, r9, 0, 0x180;  add r3, r3, r9
+        addi r6, r6, 0x40;  addi r7, r7, 0x1000;  bdnz 2b
+        addic. r11, r11, -1;  bne again
+        lis r5, DATA@h;  lwz r8, -0xFF8(r7);  stw r8, 0(r5);  stop)"},
+
     // The block goes over the end of its first page, and the second gets another frame.
     {"GoesOnToAPageThatChanges", 1 + 2 + 1 + 4, R"(
         li32 r5, BASE + 0x25000;  li32 r6, 0x38630000;  li32 r7, 0x4E800020  # addi r3, r3, 0;  blr
