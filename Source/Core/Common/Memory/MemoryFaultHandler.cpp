@@ -46,7 +46,7 @@ void OnSignal(int number, siginfo_t* info, void* system_context)
 {
   const auto* const handle = s_handle.load();
   const bool is_fault = info->si_code > 0;
-  FaultContext context(system_context);
+  FaultContext context(info->si_addr, system_context);
   if (!is_fault || !handle || !(*handle)(context))
     PassOn(number == SIGSEGV ? s_earlier_segv : s_earlier_bus, number, info, system_context);
 }

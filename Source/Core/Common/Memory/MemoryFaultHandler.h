@@ -10,7 +10,13 @@ namespace Common
 class FaultContext
 {
 public:
-  explicit FaultContext(void* system_context) : m_context(system_context) {}
+  FaultContext(const void* address, void* system_context)
+      : m_address(static_cast<const u8*>(address)), m_context(system_context)
+  {
+  }
+
+  /// What the access has not reached.
+  const u8* GetAddress() const { return m_address; }
 
   /// By the number that instructions give a general register.
   u64 GetRegister(u32 number) const;
@@ -19,6 +25,7 @@ public:
   void SetInstruction(const u8* address);
 
 private:
+  const u8* m_address;
   void* m_context;
 };
 

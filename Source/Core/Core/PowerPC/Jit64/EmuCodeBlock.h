@@ -66,6 +66,7 @@ struct BackPatchInfo
   X64Reg op_reg = X64::INVALID_REG;  // a load's destination, a store's address
   X64Operand op_arg;                 // a load's address, a store's value
   const u8* exception_target = nullptr;
+  const u8* trampoline = nullptr;  // since its first fault
 };
 
 /// The writer of recompiled guest code. It knows the register record and guest memory, and nothing

@@ -104,6 +104,7 @@ void Jit64::ClearCodeSpace()
 {
   ClearBlockCache();
   m_back_patches.clear();
+  m_last_first_use = m_first_uses = 0;
   m_profiles.clear();
   m_constant_pool.Reset(m_pool_space);
 

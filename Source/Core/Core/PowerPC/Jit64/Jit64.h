@@ -127,6 +127,7 @@ private:
   const u8* GenerateDoubleToSingle();
   const SharedRoutines::QuantizedTable* GenerateQuantizedTable(bool is_load, bool single);
   bool HandleFault(Common::FaultContext& context);
+  bool IsFirstUseOfPage(const Common::FaultContext& context, bool is_read);
   const u8* GenerateTrampoline(const BackPatchInfo& info);
 
   // The block compiler
@@ -360,6 +361,8 @@ private:
   const u8* m_entry = nullptr;
   std::deque<BlockProfile> m_profiles;  // code points to them
   std::optional<Common::MemoryFaultHandler> m_fault_handler;
+  u64 m_last_first_use = 0;
+  u32 m_first_uses = 0;
 
   // What `Run` does when generated code has returned to it.
   bool m_clear_due = false;

@@ -1,8 +1,12 @@
 #include "Common/Swap.h"
+#include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Jit64/Jit64.h"
+#include "Core/PowerPC/MMU/MMU.h"
+#include "Core/System.h"
 
 // A fastmem access that meets anything but plain RAM faults, once: from then on it is a jump to a
-// trampoline, which calls the MMU. All of this runs in a signal handler and allocates nothing.
+// trampoline, which calls the MMU. Where the MMU will then give the host a view of the page, the
+// access stays as it is. All of this runs in a signal handler and allocates nothing.
 
 using namespace X64;
 
@@ -38,15 +42,40 @@ bool Jit64::HandleFault(Common::FaultContext& context)
   const auto record = m_back_patches.find(context.GetInstruction());
   if (record == m_back_patches.end())
     return false;
-  const BackPatchInfo& info = record->second;
+  BackPatchInfo& info = record->second;
 
   UndoSequence(info, context);
-  const u8* const trampoline = GenerateTrampoline(info);
+  if (!info.trampoline)
+    info.trampoline = GenerateTrampoline(info);
+  context.SetInstruction(info.trampoline);
+  if (IsFirstUseOfPage(context, info.is_read))
+    return true;
+
   X64Emitter patch(info.start, info.start + info.length);
-  patch.JMP(trampoline, true);
+  patch.JMP(info.trampoline, true);
   while (patch.GetCursor() != patch.GetLimit())
     patch.INT3();
-  context.SetInstruction(trampoline);
+  return true;
+}
+
+/// A page gets its view by the first access, and lets writes through after the first write. One
+/// that faults again gets none: the host has no more to give, or it is no memory.
+bool Jit64::IsFirstUseOfPage(const Common::FaultContext& context, bool is_read)
+{
+  constexpr u64 PAGE_MASK = Memory::GUEST_PAGE_SIZE - 1;
+  // A fault takes as long as hundreds of calls.
+  constexpr u32 MAX_FIRST_USES = 0x4000;
+
+  const u64 address = u64(context.GetAddress() - m_system.GetMemory().GetLogicalBase());
+  const u64 use = (address & ~PAGE_MASK) | (is_read ? 1 : 2);
+  const bool faults_again = (use ^ m_last_first_use) <= PAGE_MASK && use <= m_last_first_use;
+  if (address >> 32 != 0 || !m_mmu.MayHavePageView(u32(address)) || faults_again ||
+      m_first_uses == MAX_FIRST_USES)
+  {
+    return false;
+  }
+  m_last_first_use = use;
+  ++m_first_uses;
   return true;
 }
 

@@ -173,6 +173,8 @@ public:
 
   /// Brings the host's views of pages up to date with the guest's page table.
   void RefreshPageTableMappings();
+  /// Whether the host gets a view of the address's page once the guest has used it.
+  bool MayHavePageView(u32 address) const;
 
   /// Through the BATs, else through the page table. Whether the MSR has translation on is the
   /// caller's question.

@@ -248,6 +248,12 @@ void MMU::MapPageTableEntry(u32 pte1, u32 pte2, u32 offset)
       });
 }
 
+bool MMU::MayHavePageView(u32 address) const
+{
+  const auto mapping = m_page_mappings.find(address & ~(Memory::GUEST_PAGE_SIZE - 1));
+  return mapping != m_page_mappings.end() && mapping->second & PAGE_MAPPABLE;
+}
+
 /// The host's view of a page begins with its first use, and lets writes through after the first.
 void MMU::UpdatePageViews(u32 offset, u32 pte1, u32 pte2)
 {
