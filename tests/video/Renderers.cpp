@@ -12,10 +12,12 @@
 
 /// The layer keeps a few tables for as long as it is loaded. The driver compiles a large shader
 /// anew for the uniforms of each draw, and loses those variants; objects that we fail to destroy
-/// are reported by the layer.
+/// are reported by the layer. OpenGL's driver keeps its list of formats and its compiler's types,
+/// and loses an answer of the X server, which libxcb allocates and nobody but the driver asks for.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions()
 {
-  return "leak:libVkLayer_khronos_validation.so\nleak:libvulkan_lvp.so\n";
+  return "leak:libVkLayer_khronos_validation.so\nleak:libvulkan_lvp.so\n"
+         "leak:libGLX_mesa.so\nleak:libgallium-\nleak:libxcb.so\n";
 }
 
 /// The drivers order their threads by futexes and counts that the sanitizer can't see, so it takes
@@ -23,7 +25,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
 /// X library's unlocking would be taken for the driver's, and be missed.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions()
 {
-  return "called_from_lib:swrast_dri.so\nrace:libvulkan_lvp.so\n";
+  return "called_from_lib:swrast_dri.so\ncalled_from_lib:libgallium-\nrace:libvulkan_lvp.so\n";
 }
 
 namespace
@@ -38,7 +40,7 @@ void PrepareMesa()
 void PrepareLavapipe()
 {
   PrepareMesa();
-  setenv("VK_ICD_FILENAMES", "/usr/share/vulkan/icd.d/lvp_icd.x86_64.json", 1);
+  setenv("VK_LOADER_DRIVERS_SELECT", "lvp_icd.*", 1);
   // Only the second sees from one command buffer into the next.
   setenv("VK_LAYER_ENABLES",
          "VK_VALIDATION_FEATURE_ENABLE_SYNCHRONIZATION_VALIDATION_EXT:"

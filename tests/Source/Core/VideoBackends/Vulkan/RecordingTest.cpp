@@ -42,7 +42,7 @@ TEST_F(VulkanRecording, TheJudgeSeesARaceBetweenTheTwoCommandBuffers)
                                     StateTracker::GetInstance()->LeaveRenderPass()})
     vkCmdCopyBuffer(cmd, source->GetBuffer(), buffer->GetBuffer(), 1, &region);
   g_gfx->WaitForGPUIdle();
-  EXPECT_THAT(video.TakeComplaints(), HasSubstr("SYNC-HAZARD-WRITE-AFTER-WRITE"));
+  EXPECT_THAT(video.TakeComplaints(), HasSubstr("WRITE_AFTER_WRITE"));
 }
 
 TEST_F(VulkanRecording, ARepeatedDrawSendsNothingButTheDraw)

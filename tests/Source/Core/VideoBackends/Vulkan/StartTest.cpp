@@ -58,7 +58,7 @@ TEST(VulkanStart, FailsWithoutADriverOrAWindowAndThenWorks)
 {
   TestVideo video;
   VULKAN.prepare();
-  setenv("VK_ICD_FILENAMES", "/nowhere.json", 1);
+  setenv("VK_LOADER_DRIVERS_SELECT", "none", 1);
   EXPECT_FALSE(StartVideo("Vulkan", {}));
   EXPECT_THAT(video.TakeAlerts(), HasSubstr("Failed to create Vulkan instance."));
   ExpectIdle();

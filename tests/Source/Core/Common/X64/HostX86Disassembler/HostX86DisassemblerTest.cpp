@@ -78,8 +78,9 @@ std::vector<Bytes> EverySlot(int mode_bits)
   for (int number = 0; number < 256; ++number)
   {
     const u8 op = u8(number);
-    // objdump takes FWAIT for a prefix too.
-    const bool is_prefix = among(op, prefixes) || (mode_bits == 64 && op >> 4 == 4) || op == 0x9B;
+    // objdump takes FWAIT for a prefix too, and newer ones know REX2.
+    const bool is_prefix =
+        among(op, prefixes) || op == 0x9B || (mode_bits == 64 && (op >> 4 == 4 || op == 0xD5));
     const bool is_x87 = op >> 3 == 0xD8 >> 3;
     for (const Bytes& lead : leads)
     {
@@ -181,15 +182,13 @@ bool BelongsToAnotherExtension(const std::string& text, const std::string& mnemo
 {
   static const auto BEGINNINGS = Words(
       "aadd aand aor axor aesdec128 aesdec256 aesdecwide aesenc128 aesenc256 aesencwide bnd "
-      "cldemote "
-      "clflushopt clrssbsy clui clwb clzero encl encodekey enqcmd eret frstpm gf2p8 incssp invlpgb "
-      "k "
-      "ldtilecfg llwpcb loadiwkey lwp mcommit monitorx movdir mwaitx pconfig prefetchwt1 psmash "
-      "ptwrite pvalidate rdmsrlist rdpid rdpkru rdpru rdssp rmp rstorssp saveprevssp seam senduipi "
-      "serialize setssbsy slwpcb sttilecfg stui tdcall tdp testui tile tlbsync tpause uiret "
-      "umonitor "
-      "umwait vbcstne vcvtne vgf2p8 vmgexit vpdp vpmadd52 wbnoinvd wrmsrlist wrmsrns wrpkru wrss "
-      "wruss xend xresldtrk xrstors xsaves xsusldtrk xtest");
+      "cldemote clflushopt clrssbsy clui clwb clzero encl encodekey enqcmd eret frstpm gf2p8 "
+      "incssp invlpgb k ldtilecfg lkgs llwpcb loadiwkey lwp mcommit monitorx movdir movrs mwaitx "
+      "pbndkb pconfig prefetchrst prefetchwt1 psmash ptwrite pvalidate rdmsrlist rdpid rdpkru "
+      "rdpru rdssp rmp rstorssp saveprevssp seam senduipi serialize setssbsy slwpcb sttilecfg stui "
+      "tdcall tdp testui tile tlbsync tpause uiret umonitor umwait urdmsr uwrmsr vbcstne vcvtne "
+      "vgf2p8 vmgexit vpdp vpmadd52 vsha512 vsm3 vsm4 wbnoinvd wrmsrlist wrmsrns wrpkru wrss wruss "
+      "xend xresldtrk xrstors xsaves xsusldtrk xtest");
   const bool is_cmpccxadd = mnemonic.starts_with("cmp") && mnemonic.ends_with("xadd");
   const bool moves_test_register = mnemonic == "mov" && text.find("tr") != std::string::npos;
   return is_cmpccxadd || moves_test_register ||
@@ -208,12 +207,13 @@ bool HasRefusedPrefix(const Bytes& slot, const std::string& text, const std::str
 /// Encodings that no assembler makes, and whose registers objdump names by a bit that is ignored.
 bool HasIgnoredSize(const Bytes& slot, const std::string& mnemonic, int mode_bits)
 {
+  static const auto OF_SELECTORS = SetOf("arpl lldt ltr verr verw");
   const bool is_long_scalar = slot[0] == 0xC4 && (slot[2] & 4) != 0 &&
                               mnemonic.starts_with("vmovs") && mnemonic.size() == 6;
   const bool is_nop =
       std::ranges::count(slot, 0x90) != 0 && (mnemonic == "nop" || mnemonic == "xchg");
   const bool has_two_sizes = mnemonic == "movsxd" && slot[0] == 0x66 && slot[1] != 0x63;
-  return is_long_scalar || is_nop || has_two_sizes ||
+  return is_long_scalar || is_nop || has_two_sizes || OF_SELECTORS.contains(mnemonic) ||
          (mode_bits == 16 && mnemonic.ends_with("sbase"));
 }
 
