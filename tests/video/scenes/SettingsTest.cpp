@@ -57,6 +57,26 @@ TEST_P(OnShaders, StereoShiftsTheLayersApart)
   }
 }
 
+TEST_P(OnShaders, AFrozenDecalCoversAllSamplesOfItsSurface)
+{
+  constexpr Cell CELL = {0, 0, 64, 64};
+  TestVideo video;
+  video.Set(GraphicsSettings::MSAA, 4);
+  ASSERT_TRUE(video.Start(GetParam()));
+  Scene scene;
+  scene.Clear(BLACK).Scissor(CELL).DepthTest(CompareMode::LEqual);
+  const auto draw_slope = [&](Colour colour)
+  {
+    scene.Draw(GXPrimitive::Triangles, {{Scene::At(0, 0, 0.1f), colour},
+                                        {Scene::At(128, 0, 0.4f), colour},
+                                        {Scene::At(0, 128, 0.6f), colour}});
+  };
+  draw_slope({0, 0, 255});
+  scene.BP(BP_GEN_MODE, 1 << 19, 1 << 19);
+  draw_slope(RED);
+  EXPECT_THAT(scene.Read({2, 2, 60, 60}).pixels, testing::Each(RED));
+}
+
 TEST_P(OnShaders, WireframeDrawsTheClosedOutline)
 {
   TestVideo video;

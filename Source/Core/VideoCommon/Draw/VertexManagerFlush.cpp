@@ -307,8 +307,11 @@ void VertexManagerBase::ComputeDepthSlope(const VertexDeclaration& layout)
 
   const float dfdx = -a / c, dfdy = -b / c;
   // A decal must not sink into the surface that it lies on. The host rounds that one's depths, and
-  // its corners to a 256th of a pixel.
-  const float lift = 4 + (std::abs(dfdx) + std::abs(dfdy)) / 256;
+  // its corners to a 256th of a pixel. With several samples in a pixel the surface has a depth at
+  // each, the decal only that at the centre.
+  const FramebufferManager& efb = *g_framebuffer_manager;
+  const float reach = 1 / 256.f + (efb.GetEFBSamples() > 1 ? 0.5f / float(efb.GetEFBScale()) : 0);
+  const float lift = 4 + (std::abs(dfdx) + std::abs(dfdy)) * reach;
   m_depth_slope = {dfdx, dfdy, p1.z - (p1.x * dfdx + p1.y * dfdy) - lift, true};
 }
 
