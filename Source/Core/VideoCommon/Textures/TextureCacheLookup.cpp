@@ -145,6 +145,13 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
     lookup.full_hash = lookup.full_hash * FACTOR ^
                        Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
   }
+  // A copy may change that level alone.
+  if (IsNextLevelCopy(info))
+  {
+    lookup.full_hash =
+        lookup.full_hash * FACTOR ^
+        Common::SampledHash64(info.GetData() + size, info.GetFullLevelSize() - size, hash_samples);
+  }
 
   lookup.hash_suffices = hash_samples == 0 || std::max(size, palette_size) <= u64(hash_samples) * 8;
   return lookup;

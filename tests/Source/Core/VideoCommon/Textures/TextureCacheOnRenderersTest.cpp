@@ -513,14 +513,16 @@ TEST_P(OnHardware, KeepsALevelThatIsACopyToo)
     WriteBP(BP_INVALIDATE_TEXTURES, 0x1000);
     return *Load(texture);
   };
-  const auto copy_level = [&] { Copy(SOURCE, {behind, Format::B8}, 64, {.half = true}); };
   // Another texture's copy, which may lie there by chance, doesn't make this one coarse.
   EXPECT_EQ(load_with([&] { Copy(SOURCE, {behind, Format::G8}, 128); }).texture->GetWidth(), 64u);
 
-  // The first frame decodes the texture, the next ones find it.
-  for (int frame = 0; frame < 3; ++frame)
+  // The second frame finds the texture of the first. In the third only the smaller level changes.
+  for (const Format format : {Format::B8, Format::B8, Format::R8})
   {
-    const TCacheEntry& entry = load_with(copy_level);
+    const TCacheEntry& entry = load_with(
+        [&] {
+          Copy(SOURCE, {behind, format}, 64, {.half = true});
+        });
     ASSERT_EQ(entry.texture->GetLevels(), 2u);
     EXPECT_EQ(ReadBack(entry, 0), Decode(texture));
     EXPECT_EQ(ReadBack(entry, 1), Decode({behind, texture.format, 16, 8}));
