@@ -61,6 +61,13 @@ VkPresentModeKHR SelectPresentMode(std::span<const VkPresentModeKHR> offered, bo
   return offered.front();
 }
 
+VkCompositeAlphaFlagBitsKHR SelectCompositeAlpha(const VkSurfaceCapabilitiesKHR& capabilities)
+{
+  // The lowest bit is the opaque one, and the lowest that is set is always a valid choice.
+  const VkCompositeAlphaFlagsKHR offered = capabilities.supportedCompositeAlpha;
+  return VkCompositeAlphaFlagBitsKHR(offered & -offered);
+}
+
 u32 SelectImageCount(const VkSurfaceCapabilitiesKHR& capabilities)
 {
   const u32 wanted = capabilities.minImageCount + 1;

@@ -92,9 +92,12 @@ bool VKSwapChain::CreateSwapChain()
   const OwnedSwapChain old_swap_chain = std::move(m_swap_chain);
 
   VkSurfaceCapabilitiesKHR offer;
-  if (!Succeeded(vkGetPhysicalDeviceSurfaceCapabilitiesKHR(g_vk_context->PhysicalDevice(),
-                                                           m_surface, &offer),
-                 "vkGetPhysicalDeviceSurfaceCapabilitiesKHR failed: ") ||
+  const VkResult result =
+      vkGetPhysicalDeviceSurfaceCapabilitiesKHR(g_vk_context->PhysicalDevice(), m_surface, &offer);
+  // Every frame tries again while the window is gone.
+  if (result != VK_SUCCESS && m_failure_shown)
+    return false;
+  if (!Succeeded(result, "vkGetPhysicalDeviceSurfaceCapabilitiesKHR failed: ") ||
       !SelectFormatAndPresentMode())
     return false;
   if (!(offer.supportedUsageFlags & VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT))
@@ -121,7 +124,7 @@ bool VKSwapChain::CreateSwapChain()
       .preTransform = offer.supportedTransforms & VK_SURFACE_TRANSFORM_IDENTITY_BIT_KHR
                           ? VK_SURFACE_TRANSFORM_IDENTITY_BIT_KHR
                           : offer.currentTransform,
-      .compositeAlpha = VK_COMPOSITE_ALPHA_OPAQUE_BIT_KHR,
+      .compositeAlpha = SelectCompositeAlpha(offer),
       .presentMode = m_present_mode,
       .clipped = VK_TRUE,
       .oldSwapchain = old_swap_chain,

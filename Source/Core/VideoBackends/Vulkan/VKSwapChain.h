@@ -41,7 +41,7 @@ public:
   /// Returns the index to present.
   u32 ReleaseCurrentImage();
 
-  // The rebuilds, for which the GPU must be idle. Of failures in a row only the first alerts.
+  // The rebuilds, for which the GPU must be idle. Of failures in a row only the first is told.
   bool RecreateSurface(void* window_handle);
   bool RecreateSwapChain();
   /// Lets the driver go on from the old swap chain.

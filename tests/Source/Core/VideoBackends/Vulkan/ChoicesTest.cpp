@@ -107,6 +107,13 @@ TEST(VulkanChoices, TakesPresentModeCountAndSizeFromWhatIsOffered)
     EXPECT_EQ(SelectPresentMode(c.offered, false), c.without);
   }
 
+  constexpr auto OPAQUE = VK_COMPOSITE_ALPHA_OPAQUE_BIT_KHR,
+                 PREMULTIPLIED = VK_COMPOSITE_ALPHA_PRE_MULTIPLIED_BIT_KHR,
+                 INHERIT = VK_COMPOSITE_ALPHA_INHERIT_BIT_KHR;
+  EXPECT_EQ(SelectCompositeAlpha({.supportedCompositeAlpha = OPAQUE | INHERIT}), OPAQUE);
+  EXPECT_EQ(SelectCompositeAlpha({.supportedCompositeAlpha = PREMULTIPLIED | INHERIT}),
+            PREMULTIPLIED);
+
   EXPECT_EQ(SelectImageCount({.minImageCount = 2, .maxImageCount = 2}), 2u);
   EXPECT_EQ(SelectImageCount({.minImageCount = 2, .maxImageCount = 0}), 3u);
 
