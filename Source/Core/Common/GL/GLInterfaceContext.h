@@ -38,10 +38,9 @@ public:
   virtual std::unique_ptr<GLInterfaceContext> CreateSharedContext() { return nullptr; }
   virtual bool MakeCurrent() { return false; }
   virtual bool ClearCurrent() { return false; }
-  /// Reads the size of the surface anew.
-  virtual void Update() {}
-  /// Whether there still is a window to draw on. The first time that it is gone, an alert says so.
-  virtual bool HasWindow() { return !IsHeadless(); }
+  /// Reads the size of the window anew. False without one; the first time that it is gone, an alert
+  /// says so.
+  virtual bool Update() { return !IsHeadless(); }
   /// Moves over to another window.
   virtual void UpdateSurface(void* /*window_handle*/) {}
   virtual void Swap() {}

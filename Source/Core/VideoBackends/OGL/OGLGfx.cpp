@@ -372,29 +372,22 @@ void OGLGfx::WaitForGPUIdle()
   glFinish();
 }
 
-void OGLGfx::FollowWindow()
+bool OGLGfx::FollowWindow()
 {
-  const bool replaced = g_presenter->TakeSurfaceReplaced();
-  if (replaced)
+  if (g_presenter->TakeSurfaceReplaced())
     m_gl_context.UpdateSurface(g_presenter->TakeNewSurfaceHandle());
-  const bool resized = g_presenter->TakeSurfaceResized();
-  if (resized)
-    m_gl_context.Update();
-  if (!replaced && !resized)
-    return;
-
-  const u32 width = m_gl_context.GetBackbufferWidth();
-  const u32 height = m_gl_context.GetBackbufferHeight();
-  g_presenter->SetBackbufferSize(width, height);
-  m_window_framebuffer->UpdateDimensions(width, height);
+  // Nobody needs to tell of a new size.
+  if (!m_gl_context.Update())
+    return false;
+  const SurfaceInfo surface = GetSurfaceInfo();
+  g_presenter->SetBackbufferSize(surface.width, surface.height);
+  m_window_framebuffer->UpdateDimensions(surface.width, surface.height);
+  return true;
 }
 
 bool OGLGfx::BindBackbuffer(const ClearColor& color)
 {
-  if (!m_window_framebuffer)
-    return false;
-  FollowWindow();
-  if (!m_gl_context.HasWindow())
+  if (!m_window_framebuffer || !FollowWindow())
     return false;
   SetAndClearFramebuffer(m_window_framebuffer.get(), color, 0.0f);
   return true;

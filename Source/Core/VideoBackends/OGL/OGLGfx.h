@@ -100,7 +100,7 @@ private:
 
   const OGLPipeline* GetPipeline() const;
   void ApplySwapInterval();
-  void FollowWindow();
+  bool FollowWindow();
   /// Within the scissor, if its test is on.
   void Clear(bool color_enable, bool alpha_enable, bool depth_enable, const ClearColor& color,
              float depth);

@@ -81,8 +81,7 @@ bool SWOGLWindow::Initialize(const WindowSystemInfo& window_system)
 
 void SWOGLWindow::ShowImage(const SW::SWTexture& image)
 {
-  m_context->Update();
-  if (!m_context->HasWindow())
+  if (!m_context->Update())
     return;
   glViewport(0, 0, m_context->GetBackbufferWidth(), m_context->GetBackbufferHeight());
 

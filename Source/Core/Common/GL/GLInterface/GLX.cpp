@@ -309,23 +309,19 @@ bool GLXInterfaceContext::ClearCurrent()
   return Attempt(m_display, [&] { return glXMakeContextCurrent(m_display, None, None, nullptr); });
 }
 
-void GLXInterfaceContext::Update()
+bool GLXInterfaceContext::Update()
 {
-  if (const auto attributes = QueryWindow(m_display, m_window_handle))
-  {
-    m_backbuffer_width = attributes->width;
-    m_backbuffer_height = attributes->height;
-  }
-}
-
-bool GLXInterfaceContext::HasWindow()
-{
-  if (!m_window_lost && !QueryWindow(m_display, m_window_handle))
+  if (m_window_lost)
+    return false;
+  const auto attributes = QueryWindow(m_display, m_window_handle);
+  if (!attributes)
   {
     m_window_lost = true;
-    Fail("The window is gone, so OpenGL can't show the picture any more.");
+    return Fail("The window is gone, so OpenGL can't show the picture any more.");
   }
-  return !m_window_lost;
+  m_backbuffer_width = attributes->width;
+  m_backbuffer_height = attributes->height;
+  return true;
 }
 
 void GLXInterfaceContext::UpdateSurface(void* window_handle)
@@ -350,7 +346,6 @@ void GLXInterfaceContext::UpdateSurface(void* window_handle)
     if (m_swap_interval)
       SwapInterval(*m_swap_interval);
   }
-  Update();
 }
 
 void GLXInterfaceContext::Swap()

@@ -22,8 +22,7 @@ public:
   std::unique_ptr<GLInterfaceContext> CreateSharedContext() override;
   bool MakeCurrent() override;
   bool ClearCurrent() override;
-  void Update() override;
-  bool HasWindow() override;
+  bool Update() override;
   void UpdateSurface(void* window_handle) override;
   void Swap() override;
   void SwapInterval(int interval) override;
