@@ -125,7 +125,12 @@ void VideoBackend::InitBackendInfo(const WindowSystemInfo& window)
 bool VideoBackend::Initialize(const WindowSystemInfo& window)
 {
   auto context = CreateContext(window);
-  if (!context || !PrepareBackendInfo(context.get()))
+  if (!context)
+  {
+    Common::ShowWarning(LogType::Alert, "OpenGL found no X11 window that it can draw on.");
+    return false;
+  }
+  if (!PrepareBackendInfo(context.get()))
     return false;
   m_context = std::move(context);
 

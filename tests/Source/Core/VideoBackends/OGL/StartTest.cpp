@@ -108,8 +108,11 @@ TEST(OpenGLStart, NeedsAWindowAndOutlivesIt)
   TestVideo video;
   OPENGL.prepare();
   const WindowSystemInfo gone = OpenX11Window(64, 48)->GetInfo();
-  EXPECT_FALSE(StartVideo("OGL", {}));
-  EXPECT_FALSE(StartVideo("OGL", gone));
+  for (const WindowSystemInfo& window : {WindowSystemInfo{}, gone})
+  {
+    EXPECT_FALSE(StartVideo("OGL", window));
+    EXPECT_EQ(video.TakeAlerts(), "OpenGL found no X11 window that it can draw on.\n");
+  }
 
   // This screen has no stereo.
   EXPECT_FALSE(GLInterfaceContext::Create(OpenX11Window(64, 48)->GetInfo(), true, true, false));
