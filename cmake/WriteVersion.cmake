@@ -1,9 +1,14 @@
 # Run by the build, not at configuring: writes what git knows of the sources into OUTPUT, from
-# TEMPLATE. DEPFILE tells the build which of git's files a commit or a change of branch touches.
+# TEMPLATE, and a hash of those that make shaders. DEPFILE tells the build which files that depends
+# on, among them those of git's that a commit or a change of branch touches.
 set(revision 0000000000000000000000000000000000000000)
 set(short_revision 0000000)
 set(branch unknown)
 set(touched "")
+function(add_touched file)
+  string(REPLACE " " "\\ " file ${file})
+  set(touched "${touched} ${file}" PARENT_SCOPE)
+endfunction()
 
 find_program(GIT git)
 function(ask_git variable)
@@ -24,11 +29,23 @@ if(GIT AND EXISTS ${SOURCE_DIR}/.git)
     set(file "")
     ask_git(file rev-parse --path-format=absolute --git-path ${name})
     if(EXISTS "${file}")
-      string(REPLACE " " "\\ " file ${file})
-      string(APPEND touched " ${file}")
+      add_touched(${file})
     endif()
   endforeach()
 endif()
+
+# A shader depends on the registers, the host's abilities, its generator and the backend's dialect.
+# In a folder without a repository, and before a commit, the revision tells nothing of them.
+file(GLOB_RECURSE shader_sources ${SOURCE_DIR}/Source/Core/*.h ${SOURCE_DIR}/Source/Core/*.cpp)
+list(FILTER shader_sources INCLUDE REGEX
+  "/VideoCommon/(Gfx|Pipelines|Registers|ShaderGen)/|/VideoBackends/.*Shader")
+set(hashes ${revision})
+foreach(file ${shader_sources})
+  file(SHA1 ${file} hash)
+  string(APPEND hashes ${hash})
+  add_touched(${file})
+endforeach()
+string(SHA1 shader_revision ${hashes})
 
 configure_file(${TEMPLATE} ${OUTPUT} @ONLY)
 string(REPLACE " " "\\ " target ${OUTPUT})

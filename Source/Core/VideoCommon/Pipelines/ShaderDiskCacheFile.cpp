@@ -1,9 +1,9 @@
 #include "VideoCommon/Pipelines/ShaderDiskCacheFile.h"
 
 #include <array>
-#include <vector>
 
 #include <fmt/core.h>
+#include <xxhash.h>
 
 #include "Common/Config/Layers.h"
 #include "Common/Files/FileUtil.h"
@@ -27,8 +27,14 @@ static_assert(sizeof(Header) == 48);
 Header MakeHeader(u16 key_size)
 {
   Header header{.key_size = key_size};
-  Common::GetBuildRevision().copy(header.revision.data(), header.revision.size());
+  Common::GetShaderRevision().copy(header.revision.data(), header.revision.size());
   return header;
+}
+
+u32 HashRecord(std::span<const u8> key, std::span<const u8> value)
+{
+  const u32 key_hash = XXH32(key.data(), key.size(), u32(value.size()));
+  return XXH32(value.data(), value.size(), key_hash);
 }
 
 std::string_view GetAPIWord(APIType api_type)
@@ -41,7 +47,6 @@ std::string_view GetAPIWord(APIType api_type)
 bool ShaderDiskCacheFile::Claim(const std::string& path)
 {
   Close();
-  m_record_count = 0;
   return !m_lock.emplace(path).IsTaken();
 }
 
@@ -72,41 +77,48 @@ u32 ShaderDiskCacheFile::OpenAndRead(const std::string& path, const Reader& read
 
   const u64 file_size = m_file.GetSize();
   s64 end_of_sound_records = m_file.Tell();
-  while (ReadRecord(file_size, reader))
+  u32 count = 0;
+  while (const std::optional<Record> record = ReadRecord(file_size))
+  {
+    if (record->hash != HashRecord(record->key, record->value))
+      continue;
+    reader(record->key, record->value);
+    count++;
     end_of_sound_records = m_file.Tell();
+  }
   m_file.ClearError();
   m_file.Seek(end_of_sound_records, FileUtil::StdioFile::Origin::Begin);
-  return m_record_count;
+  return count;
 }
 
-bool ShaderDiskCacheFile::ReadRecord(u64 file_size, const Reader& reader)
+std::optional<ShaderDiskCacheFile::Record> ShaderDiskCacheFile::ReadRecord(u64 file_size)
 {
-  u32 value_size, number;
+  Record record;
+  u32 value_size;
   if (!m_file.ReadBytes(&value_size, sizeof(value_size)) ||
-      u64(m_file.Tell()) + m_key_size + value_size + sizeof(number) > file_size)
+      u64(m_file.Tell()) + m_key_size + value_size + sizeof(record.hash) > file_size)
   {
-    return false;
+    return std::nullopt;
   }
-
-  std::vector<u8> bytes(std::size_t(m_key_size) + value_size);
-  if (!m_file.ReadBytes(bytes.data(), bytes.size()) || !m_file.ReadBytes(&number, sizeof(number)) ||
-      number != m_record_count + 1)
+  record.key.resize(m_key_size);
+  record.value.resize(value_size);
+  if (!m_file.ReadBytes(record.key.data(), record.key.size()) ||
+      !m_file.ReadBytes(record.value.data(), record.value.size()) ||
+      !m_file.ReadBytes(&record.hash, sizeof(record.hash)))
   {
-    return false;
+    return std::nullopt;
   }
-  reader(std::span(bytes).first(m_key_size), std::span(bytes).subspan(m_key_size));
-  m_record_count++;
-  return true;
+  return record;
 }
 
 void ShaderDiskCacheFile::Append(const void* key, std::span<const u8> value)
 {
   const u32 value_size = u32(value.size());
-  m_record_count++;
+  const u32 hash = HashRecord({static_cast<const u8*>(key), m_key_size}, value);
   m_file.WriteBytes(&value_size, sizeof(value_size));
   m_file.WriteBytes(key, m_key_size);
   m_file.WriteBytes(value.data(), value.size());
-  m_file.WriteBytes(&m_record_count, sizeof(m_record_count));
+  m_file.WriteBytes(&hash, sizeof(hash));
 }
 
 void ShaderDiskCacheFile::Close()

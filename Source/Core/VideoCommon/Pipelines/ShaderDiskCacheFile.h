@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "Common/Files/FileLock.h"
 #include "Common/Files/StdioFile.h"
@@ -12,7 +13,7 @@
 #include "VideoCommon/Gfx/APIType.h"
 
 /// A file of keys of one size, each with some bytes, that only grows. It holds for one revision of
-/// the program; another one starts it anew. Failures are silent: what is lost is compiled again.
+/// the shaders; another one starts it anew. Failures are silent: what is lost is compiled again.
 ///
 /// It belongs to the first who opens it. For all others it is empty and stays so, since the records
 /// of two programs would run into each other.
@@ -24,7 +25,7 @@ public:
 
   explicit ShaderDiskCacheFile(u16 key_size) : m_key_size(key_size) {}
 
-  /// Reads up to the first damaged record, which the next `Append` overwrites. Returns how many.
+  /// Leaves damaged records out. Returns how many are sound; the next `Append` stands behind them.
   u32 OpenAndRead(const std::string& path, const Reader& reader);
   /// Starts it anew.
   void Create(const std::string& path);
@@ -32,14 +33,20 @@ public:
   void Close();
 
 private:
+  struct Record
+  {
+    std::vector<u8> key, value;
+    u32 hash = 0;
+  };
+
   bool Claim(const std::string& path);
   void WriteHeader(const std::string& path);
-  bool ReadRecord(u64 file_size, const Reader& reader);
+  /// Nothing when the file ends within it.
+  std::optional<Record> ReadRecord(u64 file_size);
 
   const u16 m_key_size;
   std::optional<FileUtil::FileLock> m_lock;  // goes after the file, which writes when it is closed
   FileUtil::StdioFile m_file;
-  u32 m_record_count = 0;
 };
 
 /// Makes the folder of the shader caches when it is missing. Empty without a user directory.

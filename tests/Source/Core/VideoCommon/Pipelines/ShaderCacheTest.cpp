@@ -1,5 +1,8 @@
 #include "VideoCommon/Pipelines/ShaderCache.h"
 
+#include <cstring>
+#include <filesystem>
+
 #include "Common/Files/FileUtil.h"
 #include "Common/Files/UserPaths.h"
 #include "Core/Config/GraphicsSettings.h"
@@ -159,16 +162,38 @@ TEST(ShaderCache, LoadsFromDiskAtTheSecondStart)
     const bool keeps_shaders = g_backend_info.supports_shader_binaries;
     EXPECT_THAT(start_and_draw(),
                 HasSubstr(keeps_shaders ? "Loaded 2 cached shaders" : "Loaded 2 cached pipelines"));
+
+    const std::string folder = FileUtil::LookUpUserPath(FileUtil::UserPathIndex::ShaderCaches);
+    for (const auto& cache : std::filesystem::directory_iterator(folder))
+    {
+      std::string file;
+      ASSERT_TRUE(FileUtil::LoadFileContents(cache.path(), &file));
+      if (file.empty())
+        continue;
+      file[file.size() * 3 / 4] ^= 0x10;
+      FileUtil::StoreFileContents(cache.path(), file);
+    }
+    start_and_draw();
     if (keeps_shaders)
       continue;
 
     // The first blob now is one that the driver refuses.
     const std::string path =
         MakeShaderCacheFilePath(g_backend_info.api_type, "specialized-pipeline", true, true);
-    std::string file;
-    ASSERT_TRUE(FileUtil::LoadFileContents(path, &file));
-    file[48 + 4 + sizeof(PipelineUidRecord)] ^= 1;
-    FileUtil::StoreFileContents(path, file);
+    std::vector<std::pair<PipelineUidRecord, std::vector<u8>>> records;
+    ShaderDiskCacheFile file(sizeof(PipelineUidRecord));
+    file.OpenAndRead(path,
+                     [&](std::span<const u8> key, std::span<const u8> value)
+                     {
+                       auto& [uid, blob] = records.emplace_back();
+                       std::memcpy(&uid, key.data(), key.size());
+                       blob.assign(value.begin(), value.end());
+                     });
+    records.at(0).second.at(0) ^= 1;
+    file.Create(path);
+    for (const auto& [uid, blob] : records)
+      file.Append(&uid, blob);
+    file.Close();
     EXPECT_THAT(start_and_draw(), HasSubstr("Discarding."));
     video.TakeComplaints();
   }

@@ -42,13 +42,17 @@ TEST(ShaderDiskCacheFile, LosesOnlyWhatIsDamaged)
     EXPECT_EQ(ReadAndAppend(path, 2, "k4", ""), kept + "k3= ") << size;
   }
 
-  // The magic, the key size, the revision, a value's length and a record's number.
-  for (const std::size_t at : {std::size_t{0}, 4ul, 20ul, 51ul, FIRST_END - 4})
+  for (std::size_t at = 0; at < whole.size(); at++)
   {
     std::string damaged = whole;
     damaged[at] ^= 0x80;
     folder.Write("test.cache", damaged);
-    EXPECT_EQ(ReadAndAppend(path, 2, "k3", ""), "") << at;
+    // A damaged header or length leaves nothing of what follows.
+    const bool first_is_sound = at >= FIRST_END;
+    const bool second_is_found = at >= 48 + 4 && !first_is_sound;
+    const std::string kept = first_is_sound ? "k1=one " : second_is_found ? "k2=three " : "";
+    EXPECT_EQ(ReadAndAppend(path, 2, "k3", ""), kept) << at;
+    EXPECT_EQ(ReadAndAppend(path, 2, "k4", ""), kept + "k3= ") << at;
   }
 }
 
