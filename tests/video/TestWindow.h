@@ -15,8 +15,12 @@ public:
   virtual void Resize(int width, int height) = 0;
   /// What a person would see now.
   virtual Picture Read() const = 0;
+  /// As a window manager does to close the window of a program that takes no part in that.
+  virtual void CutConnection() const {}
 };
 
 /// On a screen of 2048 x 1200 that the process starts for itself at the first call, in its top left
 /// corner and above all earlier windows.
 std::unique_ptr<TestWindow> OpenX11Window(int width, int height);
+/// Sets handlers with which Xlib lets the process go on when that connection breaks.
+void OutliveX11Connection();

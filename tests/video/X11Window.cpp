@@ -70,6 +70,14 @@ public:
     return picture;
   }
 
+  void CutConnection() const override
+  {
+    // Stays open: the server ends with its last client.
+    Display* const other = XOpenDisplay(nullptr);
+    XKillClient(other, m_window);
+    XSync(other, False);
+  }
+
 private:
   Display* const m_display = GetDisplay();
   const Window m_window;
@@ -79,4 +87,11 @@ private:
 std::unique_ptr<TestWindow> OpenX11Window(int width, int height)
 {
   return std::make_unique<X11Window>(width, height);
+}
+
+void OutliveX11Connection()
+{
+  XSetIOErrorHandler([](Display*) { return 0; });
+  XSetIOErrorExitHandler(
+      GetDisplay(), [](Display*, void*) {}, nullptr);
 }

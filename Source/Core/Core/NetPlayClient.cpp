@@ -20,7 +20,7 @@ enum class MessageId : u8
 constexpr u32 FRAMES_PER_TIME_BASE = 60;
 
 std::mutex s_client_mutex;  // guards the client; its queue may be locked inside
-std::shared_ptr<NetPlayClient> s_client;
+auto& s_client = *new std::shared_ptr<NetPlayClient>;
 std::atomic<bool> s_is_running = false;
 
 sf::Packet Message(MessageId id)

@@ -63,7 +63,7 @@ std::string DrawUniqueId()
 
 PelorinAnalytics& PelorinAnalytics::Instance()
 {
-  static PelorinAnalytics instance;
+  static auto& instance = *new PelorinAnalytics;
   static std::once_flag built;
   std::call_once(built, [] { instance.Build(); });
   // Outside: the settings' callbacks may come here, with the lock of their list held.

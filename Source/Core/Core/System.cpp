@@ -32,7 +32,6 @@
 #include "VideoCommon/Draw/PixelShaderManager.h"
 #include "VideoCommon/Draw/VertexShaderManager.h"
 #include "VideoCommon/Draw/XFStateTracker.h"
-#include "VideoCommon/EFB/GpuRequestQueue.h"
 #include "VideoCommon/Fifo/CommandProcessor.h"
 #include "VideoCommon/Fifo/Fifo.h"
 #include "VideoCommon/Fifo/PixelEngine.h"
@@ -42,7 +41,6 @@
 
 namespace Core
 {
-// Members are built in this order and destroyed in the reverse.
 struct System::Impl
 {
   explicit Impl(System& system)
@@ -118,20 +116,11 @@ struct System::Impl
 
 System& System::GetInstance()
 {
-  static System instance;
+  static System& instance = *new System;
   return instance;
 }
 
 System::System() : m_impl(std::make_unique<Impl>(*this)) {}
-
-System::~System()
-{
-  // Nobody has stopped the machine: its thread ends before what it uses, and waits for no pixel.
-  g_gpu_request_queue.Close();
-  m_impl->cpu.Stop();
-  // It takes its events out of the event timing, which would go first.
-  m_impl->ios.reset();
-}
 
 AudioOutputStream* System::GetAudioOutputStream() const
 {

@@ -84,15 +84,15 @@ class CustomResourceManager;
 namespace Core
 {
 /// The emulated machine. It owns every part; the parts keep a reference to it and reach each other
-/// through it. There is one in the process, from its first use to the process's exit. Any thread
-/// may use the accessors; each part says which thread may touch it.
+/// through it. There is one in the process, and it is never destroyed: its threads may run on while
+/// the process exits. Any thread may use the accessors; each part says which thread may touch it.
 class System
 {
 public:
   /// A part's constructor must not call this: it would wait for itself. It gets its reference.
   static System& GetInstance();
 
-  ~System();
+  ~System() = delete;
   System(const System&) = delete;
   System& operator=(const System&) = delete;
 

@@ -4,14 +4,15 @@
 
 namespace InputCommon
 {
+using Family = ControllerFamilyConfig;
 // clang-format off
-//                                          mapping file          shown as      profile folder        profile key
-ControllerFamilyConfig g_gamecube_pads     {"GCPadNew",           "Pad",        "GCPad",              "Pad"};
-ControllerFamilyConfig g_wii_remotes       {"WiimoteNew",         "Wii Remote", "Wiimote",            "Wiimote"};
-ControllerFamilyConfig g_free_look         {"FreeLookController", "FreeLook",   "FreeLookController", "FreeLookController"};
-ControllerFamilyConfig g_game_boys         {"GBA",                "Pad",        "GBA",                "GBA"};
-ControllerFamilyConfig g_gamecube_keyboards{"GCKeyNew",           "Keyboard",   "GCKey",              "GCKey"};
-ControllerFamilyConfig g_hotkeys           {"Hotkeys",            "Hotkeys",    "Hotkeys",            "Hotkeys"};
+//                                        mapping file          shown as      profile folder        profile key
+Family& g_gamecube_pads      = *new Family{"GCPadNew",           "Pad",        "GCPad",              "Pad"};
+Family& g_wii_remotes        = *new Family{"WiimoteNew",         "Wii Remote", "Wiimote",            "Wiimote"};
+Family& g_free_look          = *new Family{"FreeLookController", "FreeLook",   "FreeLookController", "FreeLookController"};
+Family& g_game_boys          = *new Family{"GBA",                "Pad",        "GBA",                "GBA"};
+Family& g_gamecube_keyboards = *new Family{"GCKeyNew",           "Keyboard",   "GCKey",              "GCKey"};
+Family& g_hotkeys            = *new Family{"Hotkeys",            "Hotkeys",    "Hotkeys",            "Hotkeys"};
 // clang-format on
 
 ControllerFamilyConfig::ControllerFamilyConfig(std::string ini_name, std::string display_name,

@@ -44,12 +44,12 @@ private:
   std::string m_profile_key;
 };
 
-extern ControllerFamilyConfig g_gamecube_pads;
-extern ControllerFamilyConfig g_wii_remotes;
-extern ControllerFamilyConfig g_free_look;
-extern ControllerFamilyConfig g_game_boys;
-extern ControllerFamilyConfig g_gamecube_keyboards;
-extern ControllerFamilyConfig g_hotkeys;
+extern ControllerFamilyConfig& g_gamecube_pads;
+extern ControllerFamilyConfig& g_wii_remotes;
+extern ControllerFamilyConfig& g_free_look;
+extern ControllerFamilyConfig& g_game_boys;
+extern ControllerFamilyConfig& g_gamecube_keyboards;
+extern ControllerFamilyConfig& g_hotkeys;
 
 /// To be held around every read and write of an emulated controller's state.
 [[nodiscard]] std::unique_lock<std::mutex> LockControllerState();

@@ -19,7 +19,7 @@ static std::array<u8, 4> s_rumble{};  // by port
 LibusbUtils::Context& GetContext()
 {
   // Not before `main`: it starts a thread.
-  static LibusbUtils::Context context;
+  static auto& context = *new LibusbUtils::Context;
   return context;
 }
 

@@ -39,7 +39,7 @@ BackendList BuildVideoBackendList()
 
 const BackendList& VideoBackendBase::GetAvailableBackends()
 {
-  static const BackendList list = BuildVideoBackendList();
+  static const auto& list = *new BackendList(BuildVideoBackendList());
   return list;
 }
 

@@ -16,6 +16,15 @@
 /// So it must not wait for such a thread by other means. Before the start and after the stop a
 /// pixel reads as 0 at once, and what the guest writes is dropped.
 ///
+/// The backend "OGL" and, in a window, "Software Renderer" make an OpenGL context of their own
+/// current on the video thread; yours isn't any more after `StartVideo` and `StopVideo`. Theirs
+/// must be current whenever you call into `Feed/`, and for `StopVideo`. So whoever changes it in
+/// between notes it before, and brings it back.
+///
+/// A program may end at any time without `StopVideo`: what runs then is left alone. That is also
+/// how Xlib ends it when the connection breaks, as when a window manager closes its window. A
+/// program that has set handlers which let Xlib go on gets an alert, and can stop the video core.
+///
 /// An empty name stands for the setting `GFXBackend`, an unknown one for the default backend.
 bool StartVideo(std::string_view backend_name, const WindowSystemInfo& window = {});
 /// With a backend that is not in the list. It must live until `StopVideo`.

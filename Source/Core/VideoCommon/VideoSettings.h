@@ -178,8 +178,8 @@ struct VideoSettings
   bool overlay_scissor_stats = false;
 };
 
-inline VideoSettings g_video_settings;
-inline VideoSettings g_active_video_settings;
+inline VideoSettings& g_video_settings = *new VideoSettings;
+inline VideoSettings& g_active_video_settings = *new VideoSettings;
 
 inline bool IsPerfQueryEnabled()
 {

@@ -109,7 +109,7 @@ struct TemplateList
 
 const TemplateList& GetTemplateList()
 {
-  static const TemplateList list;
+  static const auto& list = *new TemplateList;
   return list;
 }
 

@@ -279,14 +279,14 @@ public:
 GuestMemoryAccessors& GetGuestMemoryAccessors(GuestMemory memory)
 {
   using Memory::MemoryManager;
-  static EffectiveMemoryAccessors effective;
-  static RegionMemoryAccessors ram(&MemoryManager::GetRAM);
-  static RegionMemoryAccessors extra_ram(&MemoryManager::GetExtraRAM);
-  static RegionMemoryAccessors fake_vmem(&MemoryManager::GetFakeVMEM);
-  static AuxiliaryMemoryAccessors auxiliary;
-  static CompositeMemoryAccessors physical(
+  static auto& effective = *new EffectiveMemoryAccessors;
+  static auto& ram = *new RegionMemoryAccessors(&MemoryManager::GetRAM);
+  static auto& extra_ram = *new RegionMemoryAccessors(&MemoryManager::GetExtraRAM);
+  static auto& fake_vmem = *new RegionMemoryAccessors(&MemoryManager::GetFakeVMEM);
+  static auto& auxiliary = *new AuxiliaryMemoryAccessors;
+  static auto& physical = *new CompositeMemoryAccessors(
       {{0, &ram}, {0x10000000, &extra_ram}, {0x7E000000, &fake_vmem}});
-  static NullMemoryAccessors none;
+  static auto& none = *new NullMemoryAccessors;
   switch (memory)
   {
     case GuestMemory::None:

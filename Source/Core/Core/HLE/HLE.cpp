@@ -60,7 +60,7 @@ constexpr HookEntry HOOKS[] = {
     {"AppLoaderReport", &LogGuestPrint, Start, Fixed},
 };
 
-std::map<u32, u32> s_hooks;  // from guest address to place in the table
+auto& s_hooks = *new std::map<u32, u32>;  // from guest address to place in the table
 }  // namespace
 
 void SetHook(u32 address, u32 index)

@@ -7,14 +7,14 @@
 
 namespace D3D
 {
-Common::SharedLibrary d3d11_library;
-ComPtr<IDXGIFactory> dxgi_factory;
-ComPtr<ID3D11Device> device;
-ComPtr<ID3D11Device1> device1;
-ComPtr<ID3D11DeviceContext> context;
-ComPtr<ID3D11Debug> debug_interface;
+Common::SharedLibrary& d3d11_library = *new Common::SharedLibrary;
+ComPtr<IDXGIFactory>& dxgi_factory = *new ComPtr<IDXGIFactory>;
+ComPtr<ID3D11Device>& device = *new ComPtr<ID3D11Device>;
+ComPtr<ID3D11Device1>& device1 = *new ComPtr<ID3D11Device1>;
+ComPtr<ID3D11DeviceContext>& context = *new ComPtr<ID3D11DeviceContext>;
+ComPtr<ID3D11Debug>& debug_interface = *new ComPtr<ID3D11Debug>;
 D3D_FEATURE_LEVEL feature_level;
-std::unique_ptr<StateManager> state_manager;
+Common::GlobalOwner<StateManager> state_manager;
 
 namespace
 {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/SharedLibrary.h"
 #include "VideoBackends/D3DCommon/D3DCommon.h"
 #include "VideoBackends/D3DCommon/Platform/D3D11.h"
@@ -16,14 +16,14 @@ class StateManager;
 
 // From `Create` to `Destroy`. Any thread may use the device; the context and the state manager are
 // the video thread's.
-extern Common::SharedLibrary d3d11_library;
-extern ComPtr<IDXGIFactory> dxgi_factory;
-extern ComPtr<ID3D11Device> device;
-extern ComPtr<ID3D11Device1> device1;  // null without Direct3D 11.1
-extern ComPtr<ID3D11DeviceContext> context;
-extern ComPtr<ID3D11Debug> debug_interface;  // null without the debug layer
+extern Common::SharedLibrary& d3d11_library;
+extern ComPtr<IDXGIFactory>& dxgi_factory;
+extern ComPtr<ID3D11Device>& device;
+extern ComPtr<ID3D11Device1>& device1;  // null without Direct3D 11.1
+extern ComPtr<ID3D11DeviceContext>& context;
+extern ComPtr<ID3D11Debug>& debug_interface;  // null without the debug layer
 extern D3D_FEATURE_LEVEL feature_level;
-extern std::unique_ptr<StateManager> state_manager;
+extern Common::GlobalOwner<StateManager> state_manager;
 
 /// An adapter that isn't there is the default one. A failure leaves nothing behind.
 bool Create(u32 adapter_index, bool enable_debug_layer);

@@ -16,8 +16,8 @@ namespace
 {
 constexpr const char* COMPILER_LIBRARY = "d3dcompiler_47.dll";
 
-Common::SharedLibrary s_dxgi_library;
-Common::SharedLibrary s_compiler_library;
+auto& s_dxgi_library = *new Common::SharedLibrary;
+auto& s_compiler_library = *new Common::SharedLibrary;
 bool s_libraries_loaded = false;
 
 bool OpenAndResolve()

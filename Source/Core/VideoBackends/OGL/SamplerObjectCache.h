@@ -2,8 +2,8 @@
 
 #include <array>
 #include <map>
-#include <memory>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoBackends/OGL/GLObject.h"
 #include "VideoCommon/Gfx/RenderState.h"
 
@@ -31,5 +31,5 @@ private:
 };
 
 /// Null while the backend doesn't run.
-inline std::unique_ptr<SamplerObjectCache> g_sampler_objects;
+inline Common::GlobalOwner<SamplerObjectCache> g_sampler_objects;
 }  // namespace OGL

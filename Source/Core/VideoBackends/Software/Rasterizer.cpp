@@ -127,7 +127,7 @@ struct Counts
   u32 tex_coords, channels, indirect_stages;
 };
 
-std::vector<Scissor> s_scissors;
+auto& s_scissors = *new std::vector<Scissor>;
 InterpolationPlane s_depth;  // outlives its triangle in a depth freeze
 Tev s_tev;
 

@@ -10,7 +10,7 @@
 
 namespace Vulkan
 {
-std::unique_ptr<ObjectCache> g_vk_object_cache;
+Common::GlobalOwner<ObjectCache> g_vk_object_cache;
 
 namespace
 {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoBackends/Vulkan/Commands/DescriptorLayouts.h"
 #include "VideoBackends/Vulkan/PipelineCache.h"
 
@@ -60,5 +61,5 @@ private:
   PipelineCache m_pipeline_cache;
 };
 
-extern std::unique_ptr<ObjectCache> g_vk_object_cache;
+extern Common::GlobalOwner<ObjectCache> g_vk_object_cache;
 }  // namespace Vulkan

@@ -23,7 +23,7 @@ std::unique_ptr<FreeLookCameraController> CreateController(int control_type)
 
 FreeLookRig& FreeLookRig::GetInstance()
 {
-  static FreeLookRig rig;
+  static auto& rig = *new FreeLookRig;
   return rig;
 }
 

@@ -39,10 +39,12 @@ struct DeclarationHash
 using LoaderKey = std::array<u32, 5>;
 using LoaderMap = std::map<LoaderKey, VertexLoader>;
 
-std::unordered_map<VertexDeclaration, std::unique_ptr<NativeVertexFormat>, DeclarationHash>
-    s_formats;
+using FormatMap =
+    std::unordered_map<VertexDeclaration, std::unique_ptr<NativeVertexFormat>, DeclarationHash>;
+
+FormatMap& s_formats = *new FormatMap;
 std::mutex s_mutex;  // guards `s_loaders`; nothing is locked inside it
-LoaderMap s_loaders;
+LoaderMap& s_loaders = *new LoaderMap;
 std::array<const LoaderMap::value_type*, NUM_ATTRIBUTE_GROUPS> s_last_loaders;
 NativeVertexFormat* s_current_format;
 

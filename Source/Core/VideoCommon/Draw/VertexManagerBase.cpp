@@ -19,7 +19,7 @@
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
 
-std::unique_ptr<VertexManagerBase> g_vertex_manager;
+Common::GlobalOwner<VertexManagerBase> g_vertex_manager;
 
 namespace
 {

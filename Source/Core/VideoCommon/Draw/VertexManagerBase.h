@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 #include "VideoCommon/Draw/CPUCull.h"
 #include "VideoCommon/Draw/IndexGenerator.h"
@@ -173,4 +174,4 @@ private:
   std::unique_ptr<Common::HookBase> m_after_present_hook;
 };
 
-extern std::unique_ptr<VertexManagerBase> g_vertex_manager;
+extern Common::GlobalOwner<VertexManagerBase> g_vertex_manager;

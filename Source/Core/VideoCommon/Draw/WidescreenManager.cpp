@@ -11,7 +11,7 @@
 #include "VideoCommon/VideoEvents.h"
 #include "VideoCommon/VideoSettings.h"
 
-std::unique_ptr<WidescreenManager> g_widescreen;
+Common::GlobalOwner<WidescreenManager> g_widescreen;
 
 namespace
 {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 
 struct ProjectionStatistics;
@@ -43,4 +44,4 @@ private:
   std::unique_ptr<Common::HookBase> m_config_changed_hook;
 };
 
-extern std::unique_ptr<WidescreenManager> g_widescreen;
+extern Common::GlobalOwner<WidescreenManager> g_widescreen;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <memory>
-
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 
 enum class EFBReinterpretType : u32;
@@ -33,4 +32,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<EFBInterfaceBase> g_efb_interface;
+inline Common::GlobalOwner<EFBInterfaceBase> g_efb_interface;

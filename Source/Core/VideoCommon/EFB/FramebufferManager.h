@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Common/Math/Rectangle.h"
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/AbstractFramebuffer.h"
 #include "VideoCommon/Gfx/AbstractPipeline.h"
@@ -169,4 +170,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<FramebufferManager> g_framebuffer_manager;
+inline Common::GlobalOwner<FramebufferManager> g_framebuffer_manager;

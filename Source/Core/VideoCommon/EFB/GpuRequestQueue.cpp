@@ -8,7 +8,7 @@
 #include "VideoCommon/Fifo/Fifo.h"
 #include "VideoCommon/Registers/EFBSize.h"
 
-GpuRequestQueue g_gpu_request_queue;
+GpuRequestQueue& g_gpu_request_queue = *new GpuRequestQueue;
 
 namespace
 {

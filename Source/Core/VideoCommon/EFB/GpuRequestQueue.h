@@ -45,4 +45,4 @@ private:
   std::atomic<u32> m_wakes = 0;
 };
 
-extern GpuRequestQueue g_gpu_request_queue;
+extern GpuRequestQueue& g_gpu_request_queue;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Common/Math/Rectangle.h"
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 
@@ -177,4 +178,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<AbstractGfx> g_gfx;
+inline Common::GlobalOwner<AbstractGfx> g_gfx;

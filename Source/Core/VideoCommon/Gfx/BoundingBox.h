@@ -1,10 +1,10 @@
 #pragma once
 
 #include <array>
-#include <memory>
 #include <span>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 
 /// The box round all pixels that were drawn: left, right, top and bottom. A backend keeps the copy
@@ -42,4 +42,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<BoundingBox> g_bounding_box;
+inline Common::GlobalOwner<BoundingBox> g_bounding_box;

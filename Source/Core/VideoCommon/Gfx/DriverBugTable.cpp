@@ -92,7 +92,7 @@ constexpr Row ROWS[] = {
 };
 // clang-format on
 
-DriverDetails s_details;
+DriverDetails& s_details = *new DriverDetails;
 // One bit for each bug.
 std::atomic<u32> s_found = 0;
 std::atomic<u32> s_forced_on = 0;

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 
 #include "Common/EnumMap.h"
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 
 /// What the guest can ask for.
@@ -56,4 +56,4 @@ protected:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<PerfQueryBase> g_perf_query;
+inline Common::GlobalOwner<PerfQueryBase> g_perf_query;

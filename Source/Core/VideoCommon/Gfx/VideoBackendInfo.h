@@ -57,4 +57,4 @@ struct VideoBackendInfo
   bool supports_unrestricted_depth_range = false;
 };
 
-inline VideoBackendInfo g_backend_info;
+inline VideoBackendInfo& g_backend_info = *new VideoBackendInfo;

@@ -4,9 +4,10 @@
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <memory>
 #include <mutex>
 #include <string>
+
+#include "Common/Memory/GlobalOwner.h"
 
 struct NetplayChatLine
 {
@@ -47,4 +48,4 @@ private:
 };
 
 /// Null outside an online game. Set on the video thread, or while no video backend runs.
-inline std::unique_ptr<NetplayChatWindow> g_netplay_chat_window;
+inline Common::GlobalOwner<NetplayChatWindow> g_netplay_chat_window;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <memory>
+#include "Common/Memory/GlobalOwner.h"
 
 namespace NetPlay
 {
@@ -24,4 +24,4 @@ private:
 };
 
 /// Null outside golf mode. Set on the video thread, or while no video backend runs.
-inline std::unique_ptr<NetplayGolfWindow> g_netplay_golf_window;
+inline Common::GlobalOwner<NetplayGolfWindow> g_netplay_golf_window;

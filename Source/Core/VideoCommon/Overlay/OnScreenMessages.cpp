@@ -38,7 +38,7 @@ struct OnScreenMessage
 };
 
 std::mutex g_osd_lock;  // guards the messages; their textures are made and destroyed inside it
-std::multimap<int, OnScreenMessage> g_osd_messages;  // by type, and then by age
+auto& g_osd_messages = *new std::multimap<int, OnScreenMessage>;  // by type, and then by age
 s32 g_osd_margin_left = 0;
 s32 g_osd_margin_top = 0;
 

@@ -82,4 +82,4 @@ struct Statistics : FrameCounters
   bool show_text = true;
 };
 
-inline Statistics g_video_statistics;
+inline Statistics& g_video_statistics = *new Statistics;

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoCommon/Gfx/APIType.h"
 #include "VideoCommon/Gfx/AbstractPipeline.h"
 #include "VideoCommon/Gfx/AbstractShader.h"
@@ -114,4 +115,4 @@ std::unique_ptr<AbstractPipeline> CompileUtilityPipeline(
 }  // namespace VideoCommon
 
 /// Null while no video backend runs.
-inline std::unique_ptr<VideoCommon::ShaderCache> g_shader_cache;
+inline Common::GlobalOwner<VideoCommon::ShaderCache> g_shader_cache;

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "Common/Math/Rectangle.h"
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Threads/AutoResetEvent.h"
 #include "Common/Types.h"
 
@@ -105,4 +106,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<FrameDumper> g_frame_dumper;
+inline Common::GlobalOwner<FrameDumper> g_frame_dumper;

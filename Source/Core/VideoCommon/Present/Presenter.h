@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "Common/Math/Rectangle.h"
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
 
@@ -130,4 +131,4 @@ private:
 }  // namespace VideoCommon
 
 /// Null while no video backend runs.
-inline std::unique_ptr<VideoCommon::Presenter> g_presenter;
+inline Common::GlobalOwner<VideoCommon::Presenter> g_presenter;

@@ -26,7 +26,7 @@ namespace
 {
 /// Looking a material up processes it, and so it looks up the one that follows. These are in the
 /// midst of that, the outermost first.
-std::vector<const MaterialResource*> s_materials_looking_up;
+auto& s_materials_looking_up = *new std::vector<const MaterialResource*>;
 
 class PipelineCompileWorkItem final : public AsyncShaderCompiler::WorkItem
 {

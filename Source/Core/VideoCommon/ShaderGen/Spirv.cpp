@@ -34,11 +34,7 @@ bool InitializeLibrary()
   static bool initialized = false;
 
   std::lock_guard lock(mutex);
-  if (!initialized && glslang::InitializeProcess())
-  {
-    std::atexit(glslang::FinalizeProcess);
-    initialized = true;
-  }
+  initialized = initialized || glslang::InitializeProcess();
   return initialized;
 }
 

@@ -31,7 +31,7 @@ struct Registry
 
 Registry& GetRegistry()
 {
-  static Registry registry;
+  static auto& registry = *new Registry;
   return registry;
 }
 

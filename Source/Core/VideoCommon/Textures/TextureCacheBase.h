@@ -12,6 +12,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Types.h"
 #include "VideoCommon/Gfx/RenderState.h"
 #include "VideoCommon/Gfx/TextureConfig.h"
@@ -243,4 +244,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<TextureCacheBase> g_texture_cache;
+inline Common::GlobalOwner<TextureCacheBase> g_texture_cache;

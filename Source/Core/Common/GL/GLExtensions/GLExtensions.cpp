@@ -90,7 +90,7 @@ constexpr struct
 };
 
 int s_version = 0;
-std::set<std::string, std::less<>> s_extensions;
+auto& s_extensions = *new std::set<std::string, std::less<>>;
 
 bool LoadFunction(GLInterfaceContext* context, const char* name, void* variable)
 {

@@ -7,7 +7,7 @@ struct _XDisplay;
 /// A window can be destroyed at any time, by its program or by the user's desktop, while a driver
 /// still draws into it. Xlib's own answer to the errors of that is to end the process. While a
 /// guard lives, those errors are dropped, whichever thread meets them; all others go their usual
-/// way.
+/// way. A broken connection ends the process too, unless the program has set handlers that return.
 class LostWindowGuard
 {
 public:

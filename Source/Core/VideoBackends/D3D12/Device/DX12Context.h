@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoBackends/D3D12/D3D12StreamBuffer.h"
 #include "VideoBackends/D3D12/Device/DescriptorAllocator.h"
 #include "VideoBackends/D3D12/Device/EntryPoints.h"
@@ -157,5 +158,5 @@ private:
 };
 
 /// Null outside `DX12Context::Create` and `DX12Context::Destroy`.
-extern std::unique_ptr<DX12Context> g_dx_context;
+extern Common::GlobalOwner<DX12Context> g_dx_context;
 }  // namespace D3D12

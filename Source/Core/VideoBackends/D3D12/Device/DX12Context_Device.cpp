@@ -11,7 +11,7 @@ constexpr u32 MAX_SAMPLE_COUNT = 31;
 /// What the debug layer says about things that we do on purpose.
 constexpr std::array<u32, 5> HARMLESS_MESSAGES{820, 821, 679, 245, 695};
 
-std::optional<EntryPoints> s_entry_points;
+auto& s_entry_points = *new std::optional<EntryPoints>;
 
 std::vector<u32> FindSampleCounts(ID3D12Device* device)
 {
@@ -30,7 +30,7 @@ std::vector<u32> FindSampleCounts(ID3D12Device* device)
 }
 }  // namespace
 
-std::unique_ptr<DX12Context> g_dx_context;
+Common::GlobalOwner<DX12Context> g_dx_context;
 
 const EntryPoints* DX12Context::GetEntryPoints()
 {

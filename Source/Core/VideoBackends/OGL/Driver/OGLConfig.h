@@ -81,7 +81,7 @@ struct OGLConfig
 };
 
 /// Written by the video thread while the backend starts; any thread reads it afterwards.
-inline OGLConfig g_ogl_config;
+inline OGLConfig& g_ogl_config = *new OGLConfig;
 
 /// Fills `g_ogl_config`, `g_backend_info` and the table of driver bugs from the current context, on
 /// which `GLExtensions::Init` has run. False, after an alert, when the context is of no use.

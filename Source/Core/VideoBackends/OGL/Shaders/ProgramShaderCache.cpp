@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Common/Alert.h"
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoBackends/OGL/OGLNativeVertexFormat.h"
 #include "VideoBackends/OGL/Shaders/GLSLHeader.h"
 #include "VideoBackends/OGL/Shaders/OGLShader.h"
@@ -24,19 +25,19 @@ namespace
 {
 // Guards the map and the reference counts. No lock of ours is taken inside it.
 std::mutex s_pipeline_programs_mutex;
-std::map<ProgramKey, std::unique_ptr<PipelineProgram>> s_pipeline_programs;
+auto& s_pipeline_programs = *new std::map<ProgramKey, std::unique_ptr<PipelineProgram>>;
 std::atomic<u64> s_next_shader_id = 1;
 
 // Written while no worker runs.
-std::string s_shader_header;
-std::string s_compute_header;
+auto& s_shader_header = *new std::string;
+auto& s_compute_header = *new std::string;
 
 // The main context's. 0 stands for "unknown".
 GLuint s_bound_program = 0;
 GLuint s_current_vao = 0;
-GLVertexArray s_empty_vao;
-GLBuffer s_empty_vbo;
-std::unique_ptr<UniformStream> s_uniform_stream;
+auto& s_empty_vao = *new GLVertexArray;
+auto& s_empty_vbo = *new GLBuffer;
+Common::GlobalOwner<UniformStream> s_uniform_stream;
 
 constexpr GLenum SHADER_TYPES[] = {GL_VERTEX_SHADER, GL_GEOMETRY_SHADER, GL_FRAGMENT_SHADER,
                                    GL_COMPUTE_SHADER};

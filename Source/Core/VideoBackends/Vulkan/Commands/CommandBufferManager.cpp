@@ -8,7 +8,7 @@
 
 namespace Vulkan
 {
-std::unique_ptr<CommandBufferManager> g_vk_cmd_manager;
+Common::GlobalOwner<CommandBufferManager> g_vk_cmd_manager;
 
 namespace
 {

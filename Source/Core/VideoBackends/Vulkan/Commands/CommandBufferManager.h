@@ -3,9 +3,9 @@
 #include <array>
 #include <atomic>
 #include <functional>
-#include <memory>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "Common/Threads/WorkerThread.h"
 #include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 #include "VideoCommon/Gfx/StreamRing.h"
@@ -125,5 +125,5 @@ private:
   u32 m_pool_set_total = 1024;  // the size of the one pool that replaces several
 };
 
-extern std::unique_ptr<CommandBufferManager> g_vk_cmd_manager;
+extern Common::GlobalOwner<CommandBufferManager> g_vk_cmd_manager;
 }  // namespace Vulkan

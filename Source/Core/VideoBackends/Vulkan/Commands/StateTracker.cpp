@@ -14,7 +14,7 @@
 
 namespace Vulkan
 {
-std::unique_ptr<StateTracker> StateTracker::s_state_tracker;
+Common::GlobalOwner<StateTracker> StateTracker::s_state_tracker;
 
 bool StateTracker::CreateInstance()
 {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoBackends/Vulkan/Commands/DescriptorLayouts.h"
 #include "VideoBackends/Vulkan/Resources/ImageAccess.h"
 
@@ -130,7 +131,7 @@ private:
   void BindGraphicsSets(SetLayout first, u32 set_count, u32 offsets_flag,
                         std::span<const u32> offsets);
 
-  static std::unique_ptr<StateTracker> s_state_tracker;
+  static Common::GlobalOwner<StateTracker> s_state_tracker;
 
   u32 m_dirty_flags = 0;
 

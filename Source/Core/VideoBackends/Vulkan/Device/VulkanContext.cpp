@@ -8,7 +8,7 @@
 
 namespace Vulkan
 {
-std::unique_ptr<VulkanContext> g_vk_context;
+Common::GlobalOwner<VulkanContext> g_vk_context;
 
 namespace
 {

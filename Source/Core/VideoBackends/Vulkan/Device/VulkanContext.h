@@ -3,6 +3,7 @@
 #include <memory>
 #include <string_view>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoBackends/Vulkan/Device/ExtensionList.h"
 #include "VideoBackends/Vulkan/Device/GPUInfo.h"
 #include "VideoBackends/Vulkan/Device/VulkanHandle.h"
@@ -57,5 +58,5 @@ private:
   ExtensionList m_enabled_device_extensions;
 };
 
-extern std::unique_ptr<VulkanContext> g_vk_context;
+extern Common::GlobalOwner<VulkanContext> g_vk_context;
 }  // namespace Vulkan

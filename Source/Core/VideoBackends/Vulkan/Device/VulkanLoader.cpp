@@ -38,7 +38,7 @@ constexpr EntryPoint VulkanEntryPoints[] = {
 #undef VULKAN_ENTRY_POINT
 };
 
-Common::SharedLibrary s_library;
+auto& s_library = *new Common::SharedLibrary;
 
 /// Goes on after a missing function, so that the log names them all.
 template <typename LookUp>

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "Common/Memory/GlobalOwner.h"
 #include "VideoCommon/GraphicsModSystem/Config/GraphicsTarget.h"
 #include "VideoCommon/GraphicsModSystem/Runtime/GraphicsModAction.h"
 
@@ -73,4 +74,4 @@ private:
 };
 
 /// Null while no video backend runs.
-inline std::unique_ptr<GraphicsModManager> g_graphics_mod_manager;
+inline Common::GlobalOwner<GraphicsModManager> g_graphics_mod_manager;

@@ -169,7 +169,7 @@ TEST(PostProcessor, FailsTheStartOnlyWhenNothingCanBeDrawn)
     backend.failing_call = c.failing_call;
     ASSERT_EQ(video.Start(backend), c.starts);
     EXPECT_EQ(video.TakeAlerts(), c.alerts);
-    ASSERT_EQ(g_presenter != nullptr, c.starts);
+    ASSERT_EQ(bool(g_presenter), c.starts);
     if (c.starts)
     {
       backend.Forget();

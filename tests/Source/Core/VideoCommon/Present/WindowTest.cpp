@@ -1,3 +1,7 @@
+#include <unistd.h>
+
+#include <cstdlib>
+
 #include "Core/Config/GraphicsSettings.h"
 #include "Source/Core/VideoCommon/Present/Frames.h"
 #include "VideoBackends/StartVideo.h"
@@ -45,8 +49,7 @@ TEST_P(InTheWindow, ThePictureStandsInItsRectangle)
   Scene scene;
   EXPECT_TRUE(ShowsCard(scene, {50, 0, 450, 300}));
 
-  video.window->Resize(320, 401);
-  g_presenter->NotifySurfaceResized();
+  video.window->Resize(320, 401);  // which nobody tells
   EXPECT_TRUE(ShowsCard(scene, {0, 81, 320, 321}));
 
   video.Set(GraphicsSettings::InternalResolution, 2);
@@ -231,6 +234,10 @@ TEST(AnyWindow, CanBeDestroyedAtAnyTime)
       g_presenter->NotifySurfaceResized();
     }
     EXPECT_EQ(std::ranges::count(video.TakeAlerts(), '\n'), 1);
+    video.TakeLog();
+    for (int frame = 0; frame < 3; ++frame)
+      card.Output(scene);
+    EXPECT_EQ(video.TakeLog(), "");
 
     if (renderer.backend_name != SOFTWARE.backend_name)
     {
@@ -245,6 +252,46 @@ TEST(AnyWindow, CanBeDestroyedAtAnyTime)
     }
     video.Stop();
     EXPECT_EQ(video.TakeAlerts(), "");
+  }
+}
+
+/// What happens to a program that has not stopped the video core. Without its connection Xlib calls
+/// `exit`, and holds a lock as it does so; or the program's handlers let it go on.
+enum class End
+{
+  Exit,
+  ConnectionCut,
+  ConnectionCutAndStop,
+};
+
+static void MeetEnd(const Renderer& renderer, End end)
+{
+  alarm(240);  // instead of hanging
+  auto& video = *new TestVideo;
+  // The layer's own end comes before that of the threads which use it.
+  video.Set(GraphicsSettings::EnableValidationLayer, false);
+  if (end == End::ConnectionCutAndStop)
+    OutliveX11Connection();
+  if (!video.StartInWindow(renderer, 320, 240))
+    std::exit(2);
+  Scene scene;
+  Card().Output(scene);
+  if (end != End::Exit)
+    video.window->CutConnection();
+  for (int frame = 0; frame < 3; ++frame)
+    Card().Output(scene);
+  if (end == End::ConnectionCutAndStop)
+    StopVideo();
+  std::exit(1);
+}
+
+TEST(AnyWindow, AProgramEndsWithoutStop)
+{
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (const Renderer& renderer : {SOFTWARE, VULKAN, OPENGL})
+  {
+    for (const End end : {End::Exit, End::ConnectionCut, End::ConnectionCutAndStop})
+      EXPECT_EXIT(MeetEnd(renderer, end), testing::ExitedWithCode(1), "") << renderer << int(end);
   }
 }
 
