@@ -178,7 +178,7 @@ bool Storage::IsPossible(const Shape& shape)
   const u32 longest = std::max(shape.width, shape.height);
   return shape.format != DXGI_FORMAT_UNKNOWN && shape.width > 0 && shape.height > 0 &&
          longest <= 16384 && shape.layers > 0 && shape.levels > 0 &&
-         shape.levels <= std::bit_width(longest) &&
+         shape.levels <= u32(std::bit_width(longest)) &&
          GetSettings().sample_counts.contains(shape.samples) &&
          !GetSettings().unsupported_formats.contains(shape.format);
 }
