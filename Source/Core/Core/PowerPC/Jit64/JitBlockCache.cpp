@@ -86,11 +86,12 @@ const JitBlock* JitBlockCache::Find(u32 address, u32 mode_flags)
   {
     block = unpaged->second;
   }
-  else
+  else if (mode_flags & PowerPC::MODE_INSTRUCTION_TRANSLATION)
   {
-    const PowerPC::ICacheTranslation translation = m_mmu.TranslateForInstructionCache(address);
-    const auto found = m_blocks.find({key, translation.physical_address});
-    if (translation.valid && found != m_blocks.end())
+    // A fetch, which marks the page as used.
+    const PowerPC::TranslationOutcome translation = m_mmu.TranslateForFetch(address);
+    const auto found = m_blocks.find({key, translation.address});
+    if (translation.Success() && found != m_blocks.end())
       block = &found->second;
   }
   if (block)

@@ -383,7 +383,7 @@ ICacheTranslation MMU::TranslateForInstructionCache(u32 address)
 {
   if (!(m_state.msr & MSR_IR))
     return {true, false, false, address};
-  return DescribeForInstructionCache(TranslateForFetch(address));
+  return DescribeForInstructionCache(Translate<TranslationFlag::FetchPeek>(address));
 }
 
 ICacheTranslation MMU::TranslateForCacheInstruction(u32 address)

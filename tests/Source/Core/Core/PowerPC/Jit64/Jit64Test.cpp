@@ -170,6 +170,17 @@ TEST(Jit64, StopsWhereADebuggerWantsItWithAllRegistersInPlace)
   power_pc.GetDebugInterface().ClearAll(Core::CPUThreadGuard(guest.system));
 }
 
+TEST(Jit64, DropsCodeOfAPageWithoutMarkingThePage)
+{
+  constexpr u32 ENTRY = 0x30000, UNUSED = AssembledGuest::FRAME | 2;
+  AssembledGuest guest(AssembleGuest("stop"), {.recompiler = true});
+  Memory::MemoryManager& memory = guest.system.GetMemory();
+  memory.WriteU32(0x80000000, ENTRY);
+  memory.WriteU32(UNUSED, ENTRY + 4);
+  guest.system.GetJitInterface().InvalidateICache(AssembledGuest::PAGE, 4, true);
+  EXPECT_EQ(memory.ReadU32(ENTRY + 4), UNUSED);
+}
+
 TEST(Jit64, SeesWatchedMemoryWithoutTranslation)
 {
   constexpr u32 STORE = START + 20;
