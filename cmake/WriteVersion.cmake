@@ -38,7 +38,7 @@ endif()
 # In a folder without a repository, and before a commit, the revision tells nothing of them.
 file(GLOB_RECURSE shader_sources ${SOURCE_DIR}/Source/Core/*.h ${SOURCE_DIR}/Source/Core/*.cpp)
 list(FILTER shader_sources INCLUDE REGEX
-  "/VideoCommon/(Gfx|Pipelines|Registers|ShaderGen)/|/VideoBackends/.*Shader")
+  "/VideoCommon/(Gfx|Pipelines|Registers|ShaderGen)/|/VideoBackends/(.*Shader|OGL/Driver/)")
 set(hashes ${revision})
 foreach(file ${shader_sources})
   file(SHA1 ${file} hash)

@@ -23,7 +23,8 @@
 ///
 /// A program may end at any time without `StopVideo`: what runs then is left alone. That is also
 /// how Xlib ends it when the connection breaks, as when a window manager closes its window. A
-/// program that has set handlers which let Xlib go on gets an alert, and can stop the video core.
+/// program that sets handlers which let Xlib go on, and does so before `StartVideo`, gets an alert
+/// and can stop the video core.
 ///
 /// An empty name stands for the setting `GFXBackend`, an unknown one for the default backend.
 bool StartVideo(std::string_view backend_name, const WindowSystemInfo& window = {});
