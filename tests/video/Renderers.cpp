@@ -21,9 +21,9 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
 }
 
 /// The drivers order their threads by futexes and counts that the sanitizer can't see, so it takes
-/// their own use of `free` and of mutexes for races. Only the first, OpenGL's up to Mesa 24, can be
-/// ignored call by call: with the others a library's unlocking would be taken for the driver's, and
-/// be missed.
+/// their own use of `free` and of mutexes for races. Only the first, OpenGL's before Mesa 25, can
+/// be ignored call by call: with the others a library's unlocking would be taken for the driver's,
+/// and be missed.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions()
 {
   return "called_from_lib:swrast_dri.so\nrace:libgallium-\nrace:libvulkan_lvp.so\n";
