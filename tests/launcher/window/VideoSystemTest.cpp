@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "Common/SharedLibrary.h"
+#include "Eventually.h"
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
 #include "launcher/window/state/WindowState.h"
@@ -34,11 +35,16 @@ void RaceUntilTheCompositorGoes(const PlayersDesk& desk)
   std::optional<WindowState> state(std::in_place, WindowState::Places{desk.user, desk.launcher},
                                    LoadFrontendSettings(desk.user, true), false);
   const VideoSystem video([&] { state.reset(); });
-  while (!state->game.GetGame())
+  const auto has_game = [&]
+  {
     state->Update();
+    return bool(state->game.GetGame());
+  };
+  if (!Eventually(has_game))
+    return;
   state->StartSession(SessionMode::Solo);
-  while (state->GetSession()->Poll() != RunnerSession::State::Running)
-    std::this_thread::yield();
+  if (!Eventually([&] { return state->GetSession()->Poll() == RunnerSession::State::Running; }))
+    return;
 
   close(ends[1]);
   std::this_thread::sleep_for(std::chrono::milliseconds(50));

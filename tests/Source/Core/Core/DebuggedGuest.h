@@ -1,13 +1,13 @@
 #pragma once
 
 #include <initializer_list>
-#include <thread>
 
 #include "Common/Config/Layers.h"
 #include "Core/Core.h"
 #include "Core/HW/CPU.h"
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/MMU/MMU.h"
+#include "Eventually.h"
 #include "Source/Core/Core/TestMachine.h"
 
 /// A machine with a few instructions in it, and breakpoints on. It stands but in `Run`.
@@ -66,8 +66,7 @@ public:
   void Run()
   {
     system.GetCPU().SetStepping(false);
-    while (!system.GetCPU().IsStepping())
-      std::this_thread::yield();
+    EXPECT_TRUE(Eventually([&] { return system.GetCPU().IsStepping(); }));
     system.GetCPU().SetStepping(true);  // waits until it stands
   }
 

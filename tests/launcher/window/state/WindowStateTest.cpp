@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Eventually.h"
 #include "launcher/Interruptions.h"
 #include "launcher/controllers/ControllerProfile.h"
 #include "launcher/controllers/ProfileEdits.h"
@@ -132,11 +133,14 @@ TEST_F(WindowStates, LeaveNothingWhenClosedDuringAnExtraction)
   disc.files["large.bin"] = Bytes(50 << 20);
   WriteWholeFile(desk.home / "Downloads/race.iso", disc.Build());
   Open();
-  while (state->GetNextStep() != WindowState::NextStep::ExtractAndPlay)
+  const auto can_extract = [&]
+  {
     state->Update();
+    return state->GetNextStep() == WindowState::NextStep::ExtractAndPlay;
+  };
+  ASSERT_TRUE(Eventually(can_extract));
   state->ExtractAndPlay();
-  while (!fs::exists(desk.home / "Downloads/GXQE01.extracting"))
-    std::this_thread::yield();
+  ASSERT_TRUE(Eventually([&] { return fs::exists(desk.home / "Downloads/GXQE01.extracting"); }));
   state.reset();
   EXPECT_EQ(ReadFileTree(desk.home / "Downloads").size(), 1u);
 }
@@ -147,8 +151,7 @@ TEST_F(WindowStates, StartNoRaceThatWasCancelledAtTheLastMoment)
   Open();
   state->game.ChooseImage(desk.home / "race.iso");
   state->ExtractAndPlay();
-  while (!fs::exists(desk.user / "default-game.txt"))
-    std::this_thread::yield();
+  ASSERT_TRUE(Eventually([&] { return fs::exists(desk.user / "default-game.txt"); }));
   // The extraction has ended, which the player can't see yet.
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
   state->game.Cancel();

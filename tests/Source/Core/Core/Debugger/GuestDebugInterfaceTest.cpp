@@ -89,8 +89,7 @@ TEST_F(DebugInterface, RunsToAnAddress)
   for (const u32 target : {CODE + 4, CODE + 8, CODE})
   {
     debug.RunToAddress(target);
-    while (!guest.system.GetCPU().IsStepping())
-      std::this_thread::yield();
+    ASSERT_TRUE(Eventually([&] { return guest.system.GetCPU().IsStepping(); }));
     guest.system.GetCPU().SetStepping(true);
     EXPECT_EQ(debug.ReadPc(), target);
   }

@@ -17,6 +17,7 @@
 #include "Core/PowerPC/CPUCoreBase.h"
 #include "Core/PowerPC/PowerPC.h"
 #include "Core/System.h"
+#include "Eventually.h"
 #include "InputCommon/ControllerFamilyConfig.h"
 #include "Source/Core/Core/TestMachine.h"
 #include "VideoCommon/Fifo/Fifo.h"
@@ -99,8 +100,7 @@ protected:
   void WaitForProgress()
   {
     const u64 before = Count();
-    while (Count() == before)
-      std::this_thread::yield();
+    EXPECT_TRUE(Eventually([&] { return Count() != before; }));
   }
 
   Core::System& m_system = Core::System::GetInstance();
@@ -196,8 +196,7 @@ TEST_F(CPUThread, PassesABreakPointOnlyOnce)
   {
     const u64 before = Count();
     m_cpu.SetStepping(false);
-    while (!m_cpu.IsStepping())
-      std::this_thread::yield();
+    EXPECT_TRUE(Eventually([&] { return m_cpu.IsStepping(); }));
     return Count() - before;
   };
   m_core.watched_pc = WATCHED;

@@ -3,7 +3,6 @@
 #include <signal.h>
 #include <atomic>
 #include <random>
-#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -15,6 +14,7 @@
 #include "Core/HW/Memmap.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Core/PowerPC/MMU/MMU.h"
+#include "Eventually.h"
 #include "Source/Core/Core/PowerPC/Jit64/AssembledGuest.h"
 
 using namespace PowerPC;
@@ -245,8 +245,7 @@ TEST(Jit64, LosesNoStoreWhenTheFirstWatchIsSetWhileItRuns)
 
   CPU::CPUManager& cpu = guest.system.GetCPU();
   cpu.SetStepping(false);
-  while (stored < 1000)
-    std::this_thread::yield();
+  ASSERT_TRUE(Eventually([&] { return stored >= 1000; }));
   MemoryBreakPoints& checks = guest.system.GetPowerPC().GetMemoryBreakPoints();
   {
     const auto update = checks.Add({.start_address = REGISTER,
