@@ -9,7 +9,7 @@ namespace Common
 /// 40 hexadecimal characters; zeros when the build knows no revision.
 const std::string& GetBuildRevision();
 const std::string& GetBuildShortRevision();
-/// Of the same length. Another one with each commit and each change of what makes shaders.
+/// 40 characters too. Another one with each commit and each change of what makes shaders.
 const std::string& GetShaderRevision();
 const std::string& GetBuildBranch();
 const std::string& GetBuildDistributor();

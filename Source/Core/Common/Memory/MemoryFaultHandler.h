@@ -15,7 +15,7 @@ public:
   {
   }
 
-  /// What the access has not reached.
+  /// Where in memory the access has failed.
   const u8* GetAddress() const { return m_address; }
 
   /// By the number that instructions give a general register.

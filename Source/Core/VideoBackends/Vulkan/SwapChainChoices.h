@@ -19,7 +19,7 @@ struct SwapChainFormat
 std::optional<SwapChainFormat> SelectSurfaceFormat(std::span<const VkSurfaceFormatKHR> offered,
                                                    bool hdr);
 VkPresentModeKHR SelectPresentMode(std::span<const VkPresentModeKHR> offered, bool vsync);
-/// Opaque where the surface can be. One with an alpha channel need not.
+/// Opaque where the surface offers that. One with an alpha channel need not.
 VkCompositeAlphaFlagBitsKHR SelectCompositeAlpha(const VkSurfaceCapabilitiesKHR& capabilities);
 u32 SelectImageCount(const VkSurfaceCapabilitiesKHR& capabilities);
 /// `wanted` counts only where the surface has no size of its own.

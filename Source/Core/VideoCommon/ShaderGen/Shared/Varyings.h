@@ -29,7 +29,7 @@ void WriteVertexOutputStruct(ShaderCode& out, APIType api, u32 texgens, HostShad
 /// Copies member by member, since a struct and an interface block are different types.
 void WriteVertexOutputAssignments(ShaderCode& out, std::string_view dest, std::string_view source,
                                   u32 texgens, HostShaderFlags host);
-/// Moves all members of `dest` towards those of `other`, by the fraction that the third names.
+/// Moves all members of `dest` towards those of `other`, by `fraction` of the way.
 void WriteVertexOutputInterpolation(ShaderCode& out, std::string_view dest, std::string_view other,
                                     std::string_view fraction, u32 texgens, HostShaderFlags host);
 
