@@ -98,8 +98,6 @@ Window::Window(const Options& options) : m_options(options)
   if (!m_window)
     ThrowSDLError("can't open a window");
   SDL_SetWindowMinimumSize(m_window, options.least_width, options.least_height);
-  if (options.on_top)
-    CenterAtPointer(m_window);
   m_renderer = SDL_CreateRenderer(m_window, nullptr);
   if (!m_renderer)
   {
@@ -108,6 +106,9 @@ Window::Window(const Options& options) : m_options(options)
     throw std::runtime_error("can't draw in the window: " + error);
   }
   SDL_SetRenderVSync(m_renderer, 1);
+  // The renderer may have made the window anew, without the place that it had.
+  if (options.on_top)
+    CenterAtPointer(m_window);
 
   ImGui::CreateContext();
   ImGuiIO& io = ImGui::GetIO();
