@@ -18,6 +18,7 @@
 #include "Common/Text.h"
 #include "launcher/game/FindGames.h"
 #include "launcher/settings/TextRules.h"
+#include "launcher/window/VideoSystem.h"
 #include "launcher/window/widgets/Widgets.h"
 
 namespace Launcher
@@ -109,10 +110,13 @@ void PathPicker::OpenSystemDialog()
     SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_FILTERS_POINTER, filters);
     SDL_SetNumberProperty(properties, SDL_PROP_FILE_DIALOG_NFILTERS_NUMBER, std::size(filters));
   }
-  // The dialog may answer after this object has gone, so the answer has owners on both sides.
-  SDL_ShowFileDialogWithProperties(
-      m_kind == Kind::DiscImage ? SDL_FILEDIALOG_OPENFILE : SDL_FILEDIALOG_OPENFOLDER, callback,
-      new std::shared_ptr<Answer>(m_answer), properties);
+  {
+    const VideoSystem::Call call;  // the desktop opens the dialog, and may hang
+    // The dialog may answer after this object has gone, so the answer has owners on both sides.
+    SDL_ShowFileDialogWithProperties(
+        m_kind == Kind::DiscImage ? SDL_FILEDIALOG_OPENFILE : SDL_FILEDIALOG_OPENFOLDER, callback,
+        new std::shared_ptr<Answer>(m_answer), properties);
+  }
   SDL_DestroyProperties(properties);
 }
 

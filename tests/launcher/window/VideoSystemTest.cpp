@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <thread>
 
 #include <SDL3/SDL.h>
@@ -14,14 +15,17 @@
 #include "PlayersDesk.h"
 #include "launcher/game/SmallGame.h"
 #include "launcher/window/state/WindowState.h"
+#include "launcher/window/widgets/PathPicker.h"
 
 using namespace Launcher;
 
 namespace
 {
-/// Starts a race and hangs in a call of SDL, as one does once the compositor has gone.
+/// Starts a race and hangs in a call of SDL, as one does once the compositor has gone. This one
+/// waits for `zenity`.
 void RaceUntilTheCompositorGoes(const PlayersDesk& desk)
 {
+  alarm(240);  // ends the test where it would hang for ever
   int ends[2];
   void* (*connect)(int socket);
   const Common::SharedLibrary wayland("libwayland-client.so.0");
@@ -49,8 +53,9 @@ void RaceUntilTheCompositorGoes(const PlayersDesk& desk)
   close(ends[1]);
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   WriteWholeFile(desk.user / "work", std::string("done"));
-  const VideoSystem::Call call;
-  std::this_thread::sleep_for(std::chrono::minutes(4));
+  setenv("PATH", (desk.home.string() + ":" + std::getenv("PATH")).c_str(), 1);
+  SDL_SetHintWithPriority(SDL_HINT_FILE_DIALOG_DRIVER, "zenity", SDL_HINT_OVERRIDE);
+  PathPicker().Open(PathPicker::Kind::DiscImage, false, {});
 }
 }  // namespace
 
@@ -62,6 +67,9 @@ TEST(VideoSystem, EndsTheProgramAndItsRaceWithTheCompositor)
                  std::string("trap 'echo saved >\"$user_dir/race\"; exit 0' TERM\n"
                              ": >\"$ready_file\"\n"
                              "while :; do sleep 0.01; done\n"));
+  std::filesystem::permissions(
+      desk.folder.Write("home/zenity", "#!/bin/sh\nwhile kill -0 $PPID; do sleep 0.01; done\n"),
+      std::filesystem::perms::owner_all);
   EXPECT_EXIT(RaceUntilTheCompositorGoes(desk), testing::ExitedWithCode(0), "");
   EXPECT_TRUE(std::filesystem::exists(desk.user / "work")) << "it was cut off";
   EXPECT_TRUE(std::filesystem::exists(desk.user / "race")) << "the game could not save";
