@@ -1,6 +1,6 @@
 // How long guest programs take in the emulated machine, as a ratio to qemu-ppc, which recompiles
-// them. The goals: at most 1 for the recompiler in the machine `bat`, 1.5 in `paged`, and 40 for
-// the interpreter.
+// them. The goals in the machine `bat`: at most 1 for the recompiler and 40 for the interpreter. In
+// `paged` 1.5 for the recompiler.
 
 #include <algorithm>
 #include <chrono>
