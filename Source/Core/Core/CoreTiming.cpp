@@ -136,7 +136,7 @@ bool CoreTimingManager::Advance()
   m_globals.global_timer += executed;
   m_globals.slice_length = MAX_SLICE_LENGTH;
 
-  // Events are work of the host's, and don't compute in the guest's mode.
+  // Events are work of the host's, and don't compute in the guest's mode, which they may change.
   constexpr u32 GUEST_MODE = PowerPC::FPSCR_RN | PowerPC::FPSCR_NI;
   PowerPC::PowerPCManager& power_pc = m_system.GetPowerPC();
   PowerPC::PowerPCState& state = power_pc.GetState();

@@ -131,8 +131,10 @@ private:
   {
     u64 base_hash = 0;
     u64 palette_hash = 0;
-    u64 full_hash = 0;           // of both
+    u64 full_hash = 0;           // of all that is compared
     bool hash_suffices = false;  // to stand for the content at any address
+    /// Such a texture comes from memory as a whole, since only there are its levels together.
+    bool next_level_is_copy = false;
   };
 
   // Entries and the pool: TextureCacheBase.cpp
@@ -160,8 +162,7 @@ private:
   Entry GetTexture(u32 hash_samples, const TextureInfo& info);
   Lookup HashTexture(u32 hash_samples, const TextureInfo& info) const;
   Entry FindCopy(const TextureInfo& info, const Lookup& lookup);
-  /// Whether the level after the base one is an EFB copy. Such a texture comes from memory as a
-  /// whole, since only there are its levels together.
+  /// Whether the level after the base one is an EFB copy.
   bool IsNextLevelCopy(const TextureInfo& info) const;
   /// Without an entry it names the one that a new texture may replace.
   Entry FindByAddress(const TextureInfo& info, const Lookup& lookup,

@@ -145,8 +145,9 @@ TextureCacheBase::Lookup TextureCacheBase::HashTexture(u32 hash_samples,
     lookup.full_hash = lookup.full_hash * FACTOR ^
                        Common::SampledHash64(info.GetTmemOddData(), size / 2, hash_samples);
   }
+  lookup.next_level_is_copy = IsNextLevelCopy(info);
   // A copy may change that level alone.
-  if (IsNextLevelCopy(info))
+  if (lookup.next_level_is_copy)
   {
     lookup.full_hash =
         lookup.full_hash * FACTOR ^
@@ -175,7 +176,7 @@ bool TextureCacheBase::IsNextLevelCopy(const TextureInfo& info) const
 
 TextureCacheBase::Entry TextureCacheBase::FindCopy(const TextureInfo& info, const Lookup& lookup)
 {
-  if (IsNextLevelCopy(info))
+  if (lookup.next_level_is_copy)
     return nullptr;
   const auto [first, last] = m_entries_by_address.equal_range(info.GetAddress());
   for (const auto& [address, entry] : std::ranges::subrange(first, last))

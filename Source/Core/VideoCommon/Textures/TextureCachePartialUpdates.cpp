@@ -59,7 +59,7 @@ TextureCacheBase::Entry TextureCacheBase::ApplyPartialTextureUpdates(const Entry
 {
   TCacheEntry& target = *entry;
   if (!std::exchange(target.may_have_overlapping_copies, false) || target.IsCopy() ||
-      IsNextLevelCopy(info))
+      lookup.next_level_is_copy)
   {
     return entry;
   }
