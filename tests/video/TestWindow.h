@@ -17,6 +17,8 @@ public:
   virtual Picture Read() const = 0;
   /// As a window manager does to close the window of a program that takes no part in that.
   virtual void CutConnection() const {}
+  /// Speaks to the server past Xlib, as toolkits and drivers do.
+  virtual void SpeakXcb() const {}
 };
 
 /// On a screen of 2048 x 1200 that the process starts for itself at the first call, in its top left

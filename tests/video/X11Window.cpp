@@ -1,3 +1,6 @@
+#include <cstdlib>
+
+#include "Common/SharedLibrary.h"
 #include "VirtualScreen.h"
 #include "video/TestWindow.h"
 
@@ -76,6 +79,22 @@ public:
     Display* const other = XOpenDisplay(nullptr);
     XKillClient(other, m_window);
     XSync(other, False);
+  }
+
+  void SpeakXcb() const override
+  {
+    const Common::SharedLibrary bridge("libX11-xcb.so.1"), xcb("libxcb.so.1");
+    void* (*get_connection)(Display*);
+    unsigned (*ask)(void* connection);
+    void* (*wait)(void* connection, unsigned question, void* error);
+    if (!bridge.FindFunction("XGetXCBConnection", &get_connection) ||
+        !xcb.FindFunction("xcb_get_input_focus", &ask) ||
+        !xcb.FindFunction("xcb_get_input_focus_reply", &wait))
+    {
+      std::abort();
+    }
+    void* const connection = get_connection(m_display);
+    std::free(wait(connection, ask(connection), nullptr));
   }
 
 private:

@@ -27,6 +27,13 @@ struct LostWindowGuard::Handler
   {
     const Exit& previous = static_cast<const Handler*>(self)->previous;
     previous.function(display, previous.data);
+    // Going on, drivers clean up by requests. Xlib drops those, but needs room for them, and has
+    // none when xcb met the break first.
+    LockDisplay(display);
+    display->bufptr = display->buffer;
+    if (display->bufmax == display->buffer)
+      display->bufmax = display->buffer + BUFSIZE;
+    UnlockDisplay(display);
     // Xlib has locked the display for good. Going on, other threads want to take their leave too.
     XUnlockDisplay(display);
   }

@@ -262,7 +262,14 @@ enum class End
   Exit,
   ConnectionCut,
   ConnectionCutAndStop,
+  ConnectionCutUnderXcbAndStop,
 };
+
+/// Not 1, as a sanitizer's would be; only Xlib's own end is that too.
+static int GetExitCode(End end)
+{
+  return end == End::ConnectionCut ? 1 : 3;
+}
 
 static void MeetEnd(const Renderer& renderer, End end)
 {
@@ -270,7 +277,8 @@ static void MeetEnd(const Renderer& renderer, End end)
   auto& video = *new TestVideo;
   // The layer's own end comes before that of the threads which use it.
   video.Set(GraphicsSettings::EnableValidationLayer, false);
-  if (end == End::ConnectionCutAndStop)
+  const bool stops = end == End::ConnectionCutAndStop || end == End::ConnectionCutUnderXcbAndStop;
+  if (stops)
     OutliveX11Connection();
   if (!video.StartInWindow(renderer, 320, 240))
     std::exit(2);
@@ -278,11 +286,13 @@ static void MeetEnd(const Renderer& renderer, End end)
   Card().Output(scene);
   if (end != End::Exit)
     video.window->CutConnection();
+  if (end == End::ConnectionCutUnderXcbAndStop)
+    video.window->SpeakXcb();
   for (int frame = 0; frame < 3; ++frame)
     Card().Output(scene);
-  if (end == End::ConnectionCutAndStop)
+  if (stops)
     StopVideo();
-  std::exit(1);
+  std::exit(GetExitCode(end));
 }
 
 TEST(AnyWindow, AProgramEndsWithoutStop)
@@ -290,8 +300,12 @@ TEST(AnyWindow, AProgramEndsWithoutStop)
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   for (const Renderer& renderer : {SOFTWARE, VULKAN, OPENGL})
   {
-    for (const End end : {End::Exit, End::ConnectionCut, End::ConnectionCutAndStop})
-      EXPECT_EXIT(MeetEnd(renderer, end), testing::ExitedWithCode(1), "") << renderer << int(end);
+    for (const End end : {End::Exit, End::ConnectionCut, End::ConnectionCutAndStop,
+                          End::ConnectionCutUnderXcbAndStop})
+    {
+      EXPECT_EXIT(MeetEnd(renderer, end), testing::ExitedWithCode(GetExitCode(end)), "")
+          << renderer << int(end);
+    }
   }
 }
 
