@@ -12,46 +12,59 @@
 #include "Common/Text.h"
 #include "Common/WindowSystemInfo.h"
 
-// Last, because of its macros.
+// Last, because of their macros.
 #include <GL/glx.h>
+#include <X11/Xlibint.h>
 
 namespace
 {
 /// Xlib's own answer to a refused request is to end the process. While a trap lives, the errors of
-/// its display are noted instead. The handler is process-wide, so there is one trap at a time.
+/// GLX on its display are noted instead, whichever thread meets them; all others go their usual
+/// way.
 class ErrorTrap
 {
 public:
-  explicit ErrorTrap(Display* display) : m_lock(s_mutex)
+  explicit ErrorTrap(Display* display) : m_lock(s_mutex), m_display(display)
   {
-    // Errors of earlier requests are not ours to swallow.
-    XSync(display, False);
-    s_display = display;
-    s_failed = false;
-    s_previous_handler = XSetErrorHandler(Handle);
+    // With the answer, the errors of earlier requests have come too. They are not ours to swallow.
+    int event = 0, error = 0;
+    XQueryExtension(display, "GLX", &m_major_opcode, &event, &error);
+    LockDisplay(display);
+    m_handler.next = display->async_handlers;
+    display->async_handlers = &m_handler;
+    UnlockDisplay(display);
   }
-  ~ErrorTrap() { XSetErrorHandler(s_previous_handler); }
+  ~ErrorTrap()
+  {
+    LockDisplay(m_display);
+    DeqAsyncHandler(m_display, &m_handler);
+    UnlockDisplay(m_display);
+  }
 
   bool Failed()
   {
-    XSync(s_display, False);
-    return s_failed;
+    XSync(m_display, False);
+    return m_failed;
   }
 
 private:
-  static int Handle(Display* display, XErrorEvent* error)
+  /// True takes the error out. Called with the display locked.
+  static Bool Handle(Display*, xReply* reply, char*, int, XPointer self)
   {
-    if (display != s_display)
-      return s_previous_handler.load()(display, error);
-    s_failed = true;
-    return 0;
+    auto* const trap = reinterpret_cast<ErrorTrap*>(self);
+    if (reply->error.type != X_Error || reply->error.majorCode != trap->m_major_opcode)
+      return False;
+    trap->m_failed = true;
+    return True;
   }
 
-  static inline std::mutex s_mutex;  // held by the living trap; only Xlib locks inside it
-  static inline std::atomic<Display*> s_display;
-  static inline std::atomic<XErrorHandler> s_previous_handler;
-  static inline std::atomic<bool> s_failed;
-  std::lock_guard<std::mutex> m_lock;
+  // Held by the living trap, so that none gets another's errors. Only Xlib locks inside it.
+  static inline std::mutex s_mutex;
+  const std::lock_guard<std::mutex> m_lock;
+  Display* const m_display;
+  int m_major_opcode = 0;
+  _XAsyncHandler m_handler{nullptr, Handle, reinterpret_cast<XPointer>(this)};
+  std::atomic<bool> m_failed = false;
 };
 
 /// Whether the server took every request of `call`.
@@ -89,7 +102,8 @@ bool HasGLX13(Display* display)
 std::vector<GLXFBConfig> ListConfigs(Display* display, int screen, const int* attributes)
 {
   int count = 0;
-  GLXFBConfig* const list = glXChooseFBConfig(display, screen, attributes, &count);
+  GLXFBConfig* const list =
+      Attempt(display, [&] { return glXChooseFBConfig(display, screen, attributes, &count); });
   if (!list)
     return {};
   std::vector<GLXFBConfig> configs(list, list + count);
@@ -161,7 +175,7 @@ bool GLXInterfaceContext::Initialize(const WindowSystemInfo& window, bool stereo
   m_window_handle = ToWindow(window.render_surface);
   if (!m_display || !m_window_handle)
     return false;
-  m_window_guard.emplace(m_display, m_window_handle);
+  m_window_guard = std::make_unique<LostWindowGuard>(m_display, m_window_handle);
   const auto attributes = QueryWindow(m_display, m_window_handle);
   if (!attributes)
     return false;
@@ -329,6 +343,7 @@ void GLXInterfaceContext::UpdateSurface(void* window_handle)
   const Window window = ToWindow(window_handle);
   if (window != m_window_handle)
   {
+    auto guard = std::make_unique<LostWindowGuard>(m_display, window);
     const XID drawable =
         Attempt(m_display, [&] { return glXCreateWindow(m_display, m_config, window, nullptr); });
     if (!drawable)
@@ -341,7 +356,7 @@ void GLXInterfaceContext::UpdateSurface(void* window_handle)
     MakeCurrent();
     // The old window may be gone already, and its drawable with it.
     Succeeds(m_display, [&] { glXDestroyWindow(m_display, old_drawable); });
-    m_window_guard.emplace(m_display, window);
+    m_window_guard = std::move(guard);
     m_window_lost = false;
     if (m_swap_interval)
       SwapInterval(*m_swap_interval);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
 
@@ -50,7 +51,7 @@ private:
   int m_screen = 0;
   /// 0 for a shared context.
   XID m_window_handle = 0;
-  std::optional<LostWindowGuard> m_window_guard;
+  std::unique_ptr<LostWindowGuard> m_window_guard;
   bool m_window_lost = false;
   /// What GLX made of the window, or the pbuffer.
   XID m_drawable = 0;
