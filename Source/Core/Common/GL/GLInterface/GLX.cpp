@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Common/Alert.h"
+#include "Common/GL/DriverCall.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
 #include "Common/WindowSystemInfo.h"
@@ -71,6 +72,9 @@ private:
 template <typename Call>
 bool Succeeds(Display* display, Call call)
 {
+  const DriverCall driver(display);
+  if (!driver)
+    return false;
   ErrorTrap trap(display);
   call();
   return !trap.Failed();
@@ -145,6 +149,8 @@ bool Fail(const Common::LocatedPattern<>& text)
 
 GLXInterfaceContext::~GLXInterfaceContext()
 {
+  if (!DriverCall())
+    return;  // the driver gives everything back
   if (m_rc)
   {
     if (glXGetCurrentContext() == m_rc && !GLXInterfaceContext::ClearCurrent())
@@ -201,6 +207,7 @@ bool GLXInterfaceContext::Initialize(const WindowSystemInfo& window, bool stereo
 
   if (core && !UpgradeToCoreContext())
     return false;
+  DriverCall::HeedProgramEnd();
   return MakeCurrent();
 }
 
