@@ -13,6 +13,7 @@
 #include <imgui_internal.h>
 
 #include "Common/Formats/PNG.h"
+#include "Common/GL/IgnoreX11Errors.h"
 #include "launcher/window/VideoSystem.h"
 #include "launcher/window/widgets/Theme.h"
 
@@ -98,7 +99,9 @@ Window::Window(const Options& options) : m_options(options)
   if (!m_window)
     ThrowSDLError("can't open a window");
   SDL_SetWindowMinimumSize(m_window, options.least_width, options.least_height);
-  m_renderer = SDL_CreateRenderer(m_window, nullptr);
+  // Without a driver for OpenGL the X server refuses a context, and SDL goes on to another
+  // renderer.
+  IgnoreX11Errors([this] { m_renderer = SDL_CreateRenderer(m_window, nullptr); });
   if (!m_renderer)
   {
     const std::string error = SDL_GetError();

@@ -94,11 +94,13 @@ struct LauncherProgram : testing::Test
     setenv("ASAN_OPTIONS", "detect_leaks=0", 1);
   }
 
-  void Start()
+  void Start(const std::vector<std::string>& environment = {})
   {
     ASSERT_TRUE(screen.IsOpen());
-    program.emplace(
-        std::vector<std::string>{desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
+    std::vector<std::string> command{"env"};
+    command.insert(command.end(), environment.begin(), environment.end());
+    command.insert(command.end(), {desk.launcher / "tovrax-morvin", "--user-dir", desk.user});
+    program.emplace(command);
     ASSERT_TRUE(Eventually([&] { return screen.ShowsButton(); }));
   }
   /// Runs it to its end. No message box waits for its click.
@@ -200,6 +202,13 @@ TEST_F(LauncherProgram, AsksBeforeTheRaceIsLeft)
     ASSERT_TRUE(Eventually([&] { return program->GetExitCode().has_value(); }));
     EXPECT_EQ(program->GetExitCode(), c.exit_code) << c.keys;
   }
+}
+
+TEST_F(LauncherProgram, OpensWithoutAGraphicsDriver)
+{
+  Start({"LIBGL_ALWAYS_INDIRECT=1"});
+  program.reset();
+  Start({"LIBGL_DRIVERS_PATH=/nowhere", "VK_DRIVER_FILES=/nowhere"});
 }
 
 TEST_F(LauncherProgram, RefusesDamagedSettingsAndASecondStart)
