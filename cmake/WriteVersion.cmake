@@ -36,7 +36,8 @@ endif()
 
 # A shader depends on the registers, the host's abilities, its generator and the backend's dialect.
 # In a folder without a repository, and before a commit, the revision tells nothing of them.
-file(GLOB_RECURSE shader_sources ${SOURCE_DIR}/Source/Core/*.h ${SOURCE_DIR}/Source/Core/*.cpp)
+string(REGEX REPLACE "([][*?])" "[\\1]" folder ${SOURCE_DIR})  # it's no pattern, whatever its name
+file(GLOB_RECURSE shader_sources ${folder}/Source/Core/*.h ${folder}/Source/Core/*.cpp)
 list(FILTER shader_sources INCLUDE REGEX
   "/VideoCommon/(Gfx|Pipelines|Registers|ShaderGen)/|/VideoBackends/(.*Shader|OGL/Driver/)")
 set(hashes ${revision})
