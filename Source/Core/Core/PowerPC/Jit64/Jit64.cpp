@@ -194,8 +194,15 @@ const u8* Jit64::FindOrCompileBlock()
   const AnalyzedBlock& analyzed = m_analyzer.Analyze(m_state.pc);
   if (analyzed.ops.empty())
   {
-    m_step_due = true;
-    return nullptr;
+    m_step_due =
+        analyzed.hook.type != HLE::HookType::None || m_mmu.TryFetchInstruction(m_state.pc).valid;
+    if (m_step_due || (m_options.enable_debugging && CheckBreakPoints()))
+      return nullptr;
+    // A page fault. Its handler begins in the same slice, like that of any other exception: between
+    // two slices a pause would find a guest that pages at the vector, without translation.
+    m_mmu.RaiseInstructionStorageFault(m_state.pc);
+    m_system.GetPowerPC().CheckExceptions();
+    return FindOrCompileBlock();
   }
   const bool is_first_block = GetCursor() == m_near_space.data();
   if (const JitBlock* const block = CompileBlock(analyzed))

@@ -102,6 +102,7 @@ void Jit64::GenerateDispatcher()
   }
   TEST(64, Reg(RAX), Reg(RAX));
   J_CC(CC::Z, leave);
+  MOV(64, Reg(MEMBASE_REG), GuestState::memory_base);
   JMPptr(Reg(RAX));
 }
 

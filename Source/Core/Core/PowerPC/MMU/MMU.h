@@ -133,6 +133,7 @@ public:
   }
   /// Raises nothing.
   InstructionFetch TryFetchInstruction(u32 address);
+  void RaiseInstructionStorageFault(u32 address);
 
   void ClearDataCacheBlock(u32 address);
   void FlushDataCacheBlock(u32 address);

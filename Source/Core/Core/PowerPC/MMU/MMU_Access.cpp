@@ -457,10 +457,15 @@ InstructionFetch MMU::TryFetchInstruction(u32 address)
     m_state.instruction_cache.RememberLine(address);
     return fetch.word;
   }
+  RaiseInstructionStorageFault(address);
+  return 0;
+}
+
+void MMU::RaiseInstructionStorageFault(u32 address)
+{
   m_state.next_pc = address;
   m_state.pending_exceptions |= EXCEPTION_ISI;
   LogWarning(LogType::PowerPC, "ISI exception at {:#010x}", m_state.pc);
-  return 0;
 }
 
 void MMU::ClearDataCacheBlock(u32 address)

@@ -4,6 +4,7 @@
 #include "Core/PowerPC/Jit64/Jit64.h"
 #include "Core/PowerPC/JitInterface.h"
 #include "Source/Core/Core/DebuggedGuest.h"
+#include "Source/Core/Core/PowerPC/Jit64/AssembledGuest.h"
 
 TEST(Jit64, IsPausedAndFollowsTheSettingsInAnEndlessLoop)
 {
@@ -29,4 +30,28 @@ TEST(Jit64, IsPausedAndFollowsTheSettingsInAnEndlessLoop)
       has_run = std::exchange(guest.state.gpr[3], 0) != 0 && options.jit_integer_off == is_off;
     }
   }
+}
+
+TEST(Jit64, IsPausedInItsProgramWhileItPages)
+{
+  constexpr u32 PAGE_FAULT = 0x400;
+  AssembledGuest guest(AssembleGuest(R"(
+      li32 r5, BASE + FRAME;  li32 r6, 0x38630001;  li32 r7, 0x4E800020  # addi r3, r3, 1;  blr
+      stw r6, 0(r5);  stw r7, 4(r5);  lis r5, PAGE@h;  mtctr r5
+    1:
+      unmap;  addi r4, r4, 1;  bctrl;  cmpwi r8, 0;  beq 1b;  stop
+    vector 0x400
+      translate_data r10;  map;  rfi)"),
+                       {.mmu = true, .recompiler = true});
+  guest.system.GetCPU().SetStepping(false);
+  for (int i = 0; i < 200; ++i)
+  {
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+    const Core::CPUThreadGuard guard(guest.system);
+    EXPECT_NE(guest.state.pc, PAGE_FAULT);
+    guest.state.gpr[8] = i == 199;
+  }
+  guest.Run();
+  EXPECT_GT(guest.state.gpr[3], 0u);
+  EXPECT_EQ(guest.state.gpr[3], guest.state.gpr[4]) << "each call counts once";
 }
