@@ -1,6 +1,7 @@
 #include "Core/PowerPC/Jit64/JitBlockCache.h"
 
 #include <algorithm>
+#include <bit>
 #include <new>
 
 #include "Core/PowerPC/Jit64/Jit64.h"
@@ -15,6 +16,12 @@ constexpr u32 BAT_BLOCK_SIZE = 1 << PowerPC::BAT_BLOCK_SHIFT;
 constexpr std::size_t LINK_SIZE = 5;
 // So the pages that share a TLB set share a stretch of the dispatcher's table.
 static_assert(JitBlockCache::TABLE_ENTRIES * 4 == PowerPC::TLB_SETS * PAGE_SIZE);
+
+/// A bit for the stretch of the dispatcher's table that an address's page shares with others.
+constexpr u64 GetStretch(u32 address)
+{
+  return u64(1) << address / PAGE_SIZE % PowerPC::TLB_SETS;
+}
 
 template <typename Multimap, typename Key, typename Value>
 void EraseEntry(Multimap& map, Key key, Value* value)
@@ -46,6 +53,7 @@ void JitBlockCache::Clear()
   m_blocks.clear();
   m_code_lines.Clear();
   m_table.Clear();
+  m_paged_stretches = 0;
 }
 
 const JitBlock& JitBlockCache::Add(JitBlock new_block)
@@ -69,7 +77,7 @@ const JitBlock& JitBlockCache::Add(JitBlock new_block)
     if (const auto target = m_unpaged_blocks.find(destination); target != m_unpaged_blocks.end())
       SetLink(exit, target->second);
   }
-  GetTableEntry(block.address) = {~key, block.code};
+  ShowToDispatcher(block);
   if (!block.is_paged)
   {
     m_unpaged_blocks[key] = &block;
@@ -95,8 +103,15 @@ const JitBlock* JitBlockCache::Find(u32 address, u32 mode_flags)
       block = &found->second;
   }
   if (block)
-    GetTableEntry(address) = {~key, block->code};
+    ShowToDispatcher(*block);
   return block;
+}
+
+void JitBlockCache::ShowToDispatcher(const JitBlock& block)
+{
+  GetTableEntry(block.address) = {~MakeKey(block.address, block.mode_flags), block.code};
+  if (block.is_paged)
+    m_paged_stretches |= GetStretch(block.address);
 }
 
 /// A null target is the dispatcher.
@@ -154,10 +169,13 @@ void JitBlockCache::InvalidateICacheLine(u32 address)
 
 void JitBlockCache::ForgetPages(std::optional<u32> address)
 {
-  if (address)
-    std::fill_n(&GetTableEntry(*address & ~(PAGE_SIZE - 1)), PAGE_SIZE / 4, TableEntry());
-  else
-    m_table.Clear();
+  const u64 forgotten = m_paged_stretches & (address ? GetStretch(*address) : ~u64(0));
+  for (u64 rest = forgotten; rest != 0; rest &= rest - 1)
+  {
+    const u32 first_address = u32(std::countr_zero(rest)) * PAGE_SIZE;
+    std::fill_n(&GetTableEntry(first_address), PAGE_SIZE / 4, TableEntry());
+  }
+  m_paged_stretches &= ~forgotten;
 }
 
 void JitBlockCache::InvalidateRange(u32 physical_address, u32 address, u32 length, bool forced)

@@ -69,6 +69,7 @@ private:
   using Translation = PowerPC::ICacheTranslation (PowerPC::MMU::*)(u32 address);
 
   TableEntry& GetTableEntry(u32 address) const { return GetTable()[address / 4 % TABLE_ENTRIES]; }
+  void ShowToDispatcher(const JitBlock& block);
   void SetLink(JitBlock::ExitLink& exit, const JitBlock* target);
   void SetLinksTo(const JitBlock& block, const JitBlock* target);
   void InvalidateTranslated(Translation translate, u32 address, u32 length, bool forced);
@@ -87,4 +88,5 @@ private:
 
   Common::OnDemandRegion m_code_lines;
   Common::OnDemandRegion m_table;
+  u64 m_paged_stretches = 0;  // of the table, a bit for each TLB set: it may hold paged blocks
 };

@@ -79,6 +79,24 @@ TEST(Jit64, LinksBlocksUntilTheirCodeIsInvalidated)
   }
 }
 
+TEST(Jit64, ForgetsOnlyPagedCodeWhenTheTranslationChanges)
+{
+  AssembledGuest guest(AssembleGuest(R"(
+      li32 r5, BASE + FRAME;  li32 r6, 0x4E800020;  stw r6, 0(r5)  # blr
+      map;  lis r5, PAGE@h;  mtctr r5;  bctrl;  stop)"),
+                       {.recompiler = true});
+  const JitBlockCache::TableEntry* const table = GetJit(guest).GetBlockCache().GetTable();
+  const auto is_known = [&](u32 address)
+  { return table[address / 4 % JitBlockCache::TABLE_ENTRIES].code != nullptr; };
+  guest.Run();
+  EXPECT_TRUE(is_known(START) && is_known(AssembledGuest::PAGE));
+
+  const Core::CPUThreadGuard guard(guest.system);
+  guest.system.GetMMU().SegmentRegistersChanged();
+  EXPECT_TRUE(is_known(START));
+  EXPECT_FALSE(is_known(AssembledGuest::PAGE));
+}
+
 TEST(Jit64, RecordsBranchesAsTheInterpreterDoes)
 {
   const std::string image = AssembleGuest(R"(
