@@ -11,7 +11,8 @@ else()
   set(built_libraries $ENV{XDG_CACHE_HOME}/tovrax-morvin/${key})
 endif()
 if(NOT EXISTS ${built_libraries}/vma)
-  message(FATAL_ERROR "Some libraries are missing. scripts/install-dependencies installs them.")
+  message(FATAL_ERROR "The folder ${built_libraries} lacks some libraries. "
+                      "scripts/install-dependencies installs them.")
 endif()
 
 find_package(Threads REQUIRED)
