@@ -1,4 +1,5 @@
-# Every library that the build calls, as one imported target each.
+# Every library that the build calls, as one imported target each. A project that embeds the core may
+# have its own targets for the same libraries, so ours begin with `morvin::`.
 
 # scripts/build-libraries keeps what Debian doesn't have in a folder named after its own text.
 set(recipe ${PROJECT_SOURCE_DIR}/scripts/build-libraries)
@@ -26,47 +27,47 @@ if(MORVIN_TESTS)
   find_package(benchmark REQUIRED)
 endif()
 
-# An imported target NAME from the pkg-config module MODULE.
-function(import_pkg_config name module)
+# An imported target morvin::NAME from the pkg-config module MODULE.
+function(morvin_import_pkg_config name module)
   string(MAKE_C_IDENTIFIER ${module} id)
   pkg_check_modules(${id} REQUIRED IMPORTED_TARGET ${module})
-  add_library(${name} ALIAS PkgConfig::${id})
+  add_library(morvin::${name} ALIAS PkgConfig::${id})
 endfunction()
-import_pkg_config(zstd::zstd libzstd)
-import_pkg_config(spng::spng spng)
-import_pkg_config(libusb::libusb libusb-1.0)
-import_pkg_config(xxHash::xxhash libxxhash)
-import_pkg_config(enet::enet libenet)
+morvin_import_pkg_config(zstd libzstd)
+morvin_import_pkg_config(spng spng)
+morvin_import_pkg_config(libusb libusb-1.0)
+morvin_import_pkg_config(xxhash libxxhash)
+morvin_import_pkg_config(enet libenet)
 
-# An imported target NAME from a header and, unless it is header-only, a library.
-function(import_library name header)
-  string(MAKE_C_IDENTIFIER ${name} id)
+# An imported target morvin::NAME from a header and, unless it is header-only, a library.
+function(morvin_import_library name header)
+  string(MAKE_C_IDENTIFIER morvin_${name} id)
   find_path(${id}_INCLUDE ${header} REQUIRED NO_CACHE)
-  add_library(${name} INTERFACE IMPORTED)
-  target_include_directories(${name} SYSTEM INTERFACE ${${id}_INCLUDE})
+  add_library(morvin::${name} INTERFACE IMPORTED)
+  target_include_directories(morvin::${name} SYSTEM INTERFACE ${${id}_INCLUDE})
   foreach(library IN LISTS ARGN)
     find_library(${id}_${library} ${library} REQUIRED NO_CACHE)
-    target_link_libraries(${name} INTERFACE ${${id}_${library}})
+    target_link_libraries(morvin::${name} INTERFACE ${${id}_${library}})
   endforeach()
 endfunction()
-import_library(picojson::picojson picojson.h)
-import_library(MbedTLS::crypto mbedtls/md.h mbedcrypto)
-import_library(GLX::GLX GL/glx.h GLX X11)
-import_library(SFML::network SFML/Network.hpp sfml-network sfml-system)
-import_library(SPIRV-Cross::hlsl spirv_cross/spirv_hlsl.hpp
-               spirv-cross-hlsl spirv-cross-glsl spirv-cross-core)
+morvin_import_library(picojson picojson.h)
+morvin_import_library(mbedcrypto mbedtls/md.h mbedcrypto)
+morvin_import_library(GLX GL/glx.h GLX X11)
+morvin_import_library(sfml-network SFML/Network.hpp sfml-network sfml-system)
+morvin_import_library(spirv-cross spirv_cross/spirv_hlsl.hpp
+                      spirv-cross-hlsl spirv-cross-glsl spirv-cross-core)
 # These two are loaded at their first use.
-import_library(cubeb::headers cubeb/cubeb.h)
-import_library(curl::headers curl/curl.h)
+morvin_import_library(cubeb-headers cubeb/cubeb.h)
+morvin_import_library(curl-headers curl/curl.h)
 
 # Debian's CMake package of glslang fails without the command-line tools, so pkg-config describes it.
 # The library has no type information: a file that uses its classes needs -fno-sanitize=vptr.
 # An embedding project may have a `PkgConfig::glslang` of its own, without `spirv`.
 pkg_check_modules(glslang_with_spirv REQUIRED IMPORTED_TARGET spirv glslang)
-import_library(glslang::glslang glslang/Public/ShaderLang.h glslang-default-resource-limits)
+morvin_import_library(glslang glslang/Public/ShaderLang.h glslang-default-resource-limits)
 # In later versions it's `glslang` that calls these, so they stand behind it once more.
-import_library(SPIRV-Tools::opt spirv-tools/optimizer.hpp SPIRV-Tools-opt SPIRV-Tools)
-target_link_libraries(glslang::glslang INTERFACE PkgConfig::glslang_with_spirv SPIRV-Tools::opt)
+morvin_import_library(spirv-tools spirv-tools/optimizer.hpp SPIRV-Tools-opt SPIRV-Tools)
+target_link_libraries(morvin::glslang INTERFACE PkgConfig::glslang_with_spirv morvin::spirv-tools)
 
 # What only the launcher calls; a program which embeds the core may have its own.
 if(PROJECT_IS_TOP_LEVEL)
@@ -79,7 +80,7 @@ if(PROJECT_IS_TOP_LEVEL)
   endif()
 endif()
 
-add_library(VulkanMemoryAllocator INTERFACE IMPORTED)
-target_include_directories(VulkanMemoryAllocator SYSTEM INTERFACE ${built_libraries}/vma/include)
+add_library(morvin::vma INTERFACE IMPORTED)
+target_include_directories(morvin::vma SYSTEM INTERFACE ${built_libraries}/vma/include)
 
 add_subdirectory(${PROJECT_SOURCE_DIR}/cmake/imgui)
