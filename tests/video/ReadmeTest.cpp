@@ -81,14 +81,18 @@ private:
 };
 }  // namespace
 
-/// The project has none of our own flags and options. Its libraries would be the same as here, so
-/// one source is enough.
+/// The project has options, headers and libraries of its own, and none of them reaches the core.
+/// Two of the core's sources show it; its libraries would be the same as here.
 TEST(Readme, ProjectBuildsOutsideTheTree)
 {
   const TemporaryFolder build;
-  for (const std::string command :
-       {"cmake -G Ninja -S " README_PROJECT " -B ", "ninja CMakeFiles/mine.dir/main.cpp.o -C "})
-    ASSERT_EQ(std::system((command + build.Path().string()).c_str()), 0);
+  const std::string enter = "cd " + build.Path().string() + " && ";
+  for (const char* command :
+       {"cmake -G Ninja -D CMAKE_PROJECT_mine_INCLUDE=" EMBEDDING_PROJECT " " README_PROJECT,
+        "ninja CMakeFiles/mine.dir/main.cpp.o classify-nan", "./classify-nan"})
+  {
+    ASSERT_EQ(std::system((enter + command).c_str()), 0) << command;
+  }
   EXPECT_TRUE(std::filesystem::exists(build / "Sys/Shaders"));
 }
 
