@@ -49,8 +49,9 @@ TEST(Jit64, IsPausedInItsProgramWhileItPages)
     std::this_thread::sleep_for(std::chrono::microseconds(100));
     const Core::CPUThreadGuard guard(guest.system);
     EXPECT_NE(guest.state.pc, PAGE_FAULT);
-    guest.state.gpr[8] = i == 199;
   }
+  guest.system.GetCPU().SetStepping(true);  // or it could reach its end before `Run` sets it going
+  guest.state.gpr[8] = 1;
   guest.Run();
   EXPECT_GT(guest.state.gpr[3], 0u);
   EXPECT_EQ(guest.state.gpr[3], guest.state.gpr[4]) << "each call counts once";
