@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Common/GL/DriverCall.h"
 #include "Common/GL/GLExtensions/GLExtensions.h"
 #include "Common/GL/GLHelpers.h"
 #include "Common/GL/GLInterfaceContext.h"
@@ -123,9 +122,6 @@ std::unique_ptr<AbstractShader> OGLGfx::CreateShaderFromSource(
     ShaderStage stage, std::string_view source, ShaderIncludeHandler* include_handler,
     std::string_view name)
 {
-  const DriverCall driver;
-  if (!driver)
-    return nullptr;
   return OGLShader::CreateFromSource(stage, source, include_handler, name);
 }
 
@@ -145,9 +141,6 @@ std::unique_ptr<NativeVertexFormat> OGLGfx::CreateNativeVertexFormat(
 std::unique_ptr<AbstractPipeline> OGLGfx::CreatePipeline(const AbstractPipelineConfig& config,
                                                          std::span<const u8> cache_data)
 {
-  const DriverCall driver;
-  if (!driver)
-    return nullptr;
   return OGLPipeline::Create(config, cache_data);
 }
 
@@ -335,15 +328,13 @@ void OGLGfx::EndUtilityDrawing()
 
 void OGLGfx::Draw(u32 base_vertex, u32 vertex_count)
 {
-  const DriverCall driver;  // it may compile for what is set by now
-  if (driver && GetPipeline())
+  if (GetPipeline())
     glDrawArrays(GetPipeline()->GetGLPrimitive(), base_vertex, vertex_count);
 }
 
 void OGLGfx::DrawIndexed(u32 base_index, u32 index_count, u32 base_vertex)
 {
-  const DriverCall driver;
-  if (!driver || !GetPipeline())
+  if (!GetPipeline())
     return;
   const GLenum primitive = GetPipeline()->GetGLPrimitive();
   const auto* const offset = reinterpret_cast<const void*>(base_index * sizeof(u16));
@@ -356,9 +347,6 @@ void OGLGfx::DrawIndexed(u32 base_index, u32 index_count, u32 base_vertex)
 void OGLGfx::DispatchComputeShader(const AbstractShader* shader, u32, u32, u32, u32 groups_x,
                                    u32 groups_y, u32 groups_z)
 {
-  const DriverCall driver;
-  if (!driver)
-    return;
   glUseProgram(static_cast<const OGLShader*>(shader)->GetComputeProgram());
   glDispatchCompute(groups_x, groups_y, groups_z);
 

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
 #include "Common/Alert.h"
-#include "Common/GL/DriverCall.h"
 #include "Common/Log.h"
 #include "Common/Text.h"
 #include "Common/WindowSystemInfo.h"
@@ -19,13 +21,31 @@
 
 namespace
 {
+// Held by each call that speaks to the server, so that none gets another's errors. Only Xlib locks
+// inside it. It may end the program there, so the end can come within a call.
+std::recursive_mutex s_call_mutex;
+std::atomic<bool> s_program_ends;
+
+/// GLX takes a lock that Xlib frees as the program ends, and another thread may draw until then. So
+/// the end waits for the call that is under way, though not for ever, and later ones are refused.
+void EndCalls()
+{
+  s_program_ends = true;
+  for (int wait = 0; wait < 1000; ++wait)
+  {
+    if (s_call_mutex.try_lock())
+      return s_call_mutex.unlock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 /// Xlib's own answer to a refused request is to end the process. While a trap lives, the errors of
 /// GLX on its display are noted instead, whichever thread meets them; all others go their usual
 /// way.
 class ErrorTrap
 {
 public:
-  explicit ErrorTrap(Display* display) : m_lock(s_mutex), m_display(display)
+  explicit ErrorTrap(Display* display) : m_display(display)
   {
     // With the answer, the errors of earlier requests have come too. They are not ours to swallow.
     int event = 0, error = 0;
@@ -59,9 +79,6 @@ private:
     return True;
   }
 
-  // Held by the living trap, so that none gets another's errors. Only Xlib locks inside it.
-  static inline std::mutex s_mutex;
-  const std::lock_guard<std::mutex> m_lock;
   Display* const m_display;
   int m_major_opcode = 0;
   _XAsyncHandler m_handler{nullptr, Handle, reinterpret_cast<XPointer>(this)};
@@ -72,8 +89,8 @@ private:
 template <typename Call>
 bool Succeeds(Display* display, Call call)
 {
-  const DriverCall driver(display);
-  if (!driver)
+  const std::lock_guard lock(s_call_mutex);
+  if (s_program_ends)
     return false;
   ErrorTrap trap(display);
   call();
@@ -149,8 +166,6 @@ bool Fail(const Common::LocatedPattern<>& text)
 
 GLXInterfaceContext::~GLXInterfaceContext()
 {
-  if (!DriverCall())
-    return;  // the driver gives everything back
   if (m_rc)
   {
     if (glXGetCurrentContext() == m_rc && !GLXInterfaceContext::ClearCurrent())
@@ -207,7 +222,7 @@ bool GLXInterfaceContext::Initialize(const WindowSystemInfo& window, bool stereo
 
   if (core && !UpgradeToCoreContext())
     return false;
-  DriverCall::HeedProgramEnd();
+  [[maybe_unused]] static const int s_registered = std::atexit(EndCalls);
   return MakeCurrent();
 }
 
