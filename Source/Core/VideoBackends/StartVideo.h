@@ -21,11 +21,11 @@
 /// must be current whenever you call into `Feed/`, and for `StopVideo`. So whoever changes it in
 /// between notes it before, and brings it back.
 ///
-/// A program may end at any time without `StopVideo`: what runs then is left alone. But a driver
-/// that compiles a shader at that moment may crash, as Mesa's for OpenGL in software does. That is
-/// also how Xlib ends it when the connection breaks, as when a window manager closes its window. A
+/// A program may end at any time without `StopVideo`: what runs then is left alone. That is also
+/// how Xlib ends it when the connection breaks, as when a window manager closes its window. A
 /// program that sets handlers which let Xlib go on, and does so before `StartVideo`, gets an alert
-/// and can stop the video core.
+/// and can stop the video core. Only a driver that is just compiling a shader may crash at the
+/// program's end, as Mesa's software driver for OpenGL does.
 ///
 /// An empty name stands for the setting `GFXBackend`, an unknown one for the default backend.
 bool StartVideo(std::string_view backend_name, const WindowSystemInfo& window = {});
