@@ -141,7 +141,7 @@ TEST_P(DebuggingEitherCore, LogsWhatTheProgramReports)
     options.debug = [](const CPUThreadGuard&) {};
   Guest::Run(ReadGuestProgram("debugging-fast"), options);
   Common::Log::LogDispatcher::Destroy();
-  EXPECT_EQ(log, Common::ShiftJISToUTF8(ReadCommandOutput(GUEST_PROGRAMS "host-debugging")));
+  EXPECT_EQ(log, Common::ShiftJISToUTF8(ReadCommandOutput("'" GUEST_PROGRAMS "host-debugging'")));
 }
 
 TEST(GuestDebugging, SeesFunctionsAsTheCompilersToolsDo)
@@ -162,7 +162,7 @@ TEST(GuestDebugging, SeesFunctionsAsTheCompilersToolsDo)
     std::map<u32, Function> expected;
     // "00100304 00000074 t race"
     for (const std::string& line : Common::SplitString(
-             ReadCommandOutput("powerpc-linux-gnu-nm -S --defined-only " + file), '\n'))
+             ReadCommandOutput("powerpc-linux-gnu-nm -S --defined-only '" + file + "'"), '\n'))
     {
       u32 address, size;
       char type, name[100];
@@ -173,8 +173,8 @@ TEST(GuestDebugging, SeesFunctionsAsTheCompilersToolsDo)
       }
     }
     // "  100230:	48 00 00 d5 	bl      100304 <race>"
-    for (const std::string& line :
-         Common::SplitString(ReadCommandOutput("powerpc-linux-gnu-objdump -d " + file), '\n'))
+    for (const std::string& line : Common::SplitString(
+             ReadCommandOutput("powerpc-linux-gnu-objdump -d '" + file + "'"), '\n'))
     {
       const std::size_t target_end = line.find(" <");
       u32 address;

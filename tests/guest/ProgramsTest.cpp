@@ -16,7 +16,8 @@ class GuestPrograms : public testing::TestWithParam<const char*>
 
 TEST_P(GuestPrograms, PrintWhatTheyPrintElsewhere)
 {
-  const std::string expected = ReadCommandOutput(std::string(GUEST_PROGRAMS "host-") + GetParam());
+  const std::string expected =
+      ReadCommandOutput("'" GUEST_PROGRAMS "host-" + std::string(GetParam()) + "'");
   ASSERT_FALSE(expected.empty());
   for (const char* const variant : {"-fast", "-small"})
   {

@@ -88,7 +88,7 @@ TEST(Readme, ProjectBuildsOutsideTheTree)
   const TemporaryFolder build;
   const std::string enter = "cd " + build.Path().string() + " && ";
   for (const char* command :
-       {"cmake -G Ninja -D CMAKE_PROJECT_mine_INCLUDE=" EMBEDDING_PROJECT " " README_PROJECT,
+       {"cmake -G Ninja -D CMAKE_PROJECT_mine_INCLUDE='" EMBEDDING_PROJECT "' '" README_PROJECT "'",
         "ninja CMakeFiles/mine.dir/main.cpp.o classify-nan", "./classify-nan"})
   {
     ASSERT_EQ(std::system((enter + command).c_str()), 0) << command;

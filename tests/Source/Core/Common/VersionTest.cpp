@@ -15,7 +15,7 @@ TEST(ShaderRevision, FollowsTheSourcesThatMakeShaders)
     const std::string command = "cmake -D SOURCE_DIR=" + folder.Path().string() +
                                 " -D TEMPLATE=" + folder / "template" +
                                 " -D OUTPUT=" + folder / "output" +
-                                " -D DEPFILE=" + folder / "depfile" + " -P " WRITE_VERSION;
+                                " -D DEPFILE=" + folder / "depfile" + " -P '" WRITE_VERSION "'";
     EXPECT_EQ(std::system(command.c_str()), 0);
     std::string revision;
     FileUtil::LoadFileContents(folder / "output", &revision);
