@@ -200,7 +200,6 @@ TEST(ExtractDisc, FallsBackWhereNothingCanBeWritten)
   Desk desk;
   const auto extract = [&]
   {
-    chmod(desk.images.c_str(), 0555);
     // For root every folder is writable.
     if (geteuid() == 0)
     {
@@ -213,7 +212,9 @@ TEST(ExtractDisc, FallsBackWhereNothingCanBeWritten)
     std::fputs(check.error.c_str(), stderr);
     _exit(check.IsValid() ? 0 : 1);
   };
+  chmod(desk.images.c_str(), 0555);
   EXPECT_EXIT(extract(), testing::ExitedWithCode(0), "");
+  chmod(desk.images.c_str(), 0755);  // or the test's folder couldn't be removed
   EXPECT_EQ(desk.List(), "");
   EXPECT_TRUE(fs::exists(desk.user / "games/GXQE01/sys/boot.bin"));
 }

@@ -274,7 +274,8 @@ static int GetExitCode(End end)
 static void MeetEnd(const Renderer& renderer, End end)
 {
   alarm(240);  // instead of hanging
-  auto& video = *new TestVideo;
+  static auto& video = *new TestVideo;
+  std::atexit([] { video.user_directory.~TemporaryFolder(); });
   // The layer's own end comes before that of the threads which use it.
   video.Set(GraphicsSettings::EnableValidationLayer, false);
   const bool stops = end == End::ConnectionCutAndStop || end == End::ConnectionCutUnderXcbAndStop;
