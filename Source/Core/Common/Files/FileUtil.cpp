@@ -103,9 +103,10 @@ static std::error_code WriteNewFile(const char* path, std::string_view contents,
   if (file < 0)
     return LastError();
 
+  // Refused where every file is root's, as on many a drive that is shared with Windows.
+  if (mode)
+    (void)::fchmod(file, *mode);
   std::error_code error;
-  if (mode && ::fchmod(file, *mode) != 0)
-    error = LastError();
   while (!error && !contents.empty())
   {
     const ssize_t written = ::write(file, contents.data(), contents.size());

@@ -4,12 +4,15 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "Common/Files/FileUtil.h"
 #include "Common/Files/FolderWalk.h"
 #include "Common/Files/ModFolders.h"
 #include "Common/Files/StdioFile.h"
 #include "Common/Files/UserPaths.h"
+#include "RefuseCall.h"
 #include "TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -89,6 +92,20 @@ TEST(ReplaceFile, KeepsLinksAndMode)
   EXPECT_FALSE(FileUtil::ReplaceFileContents(folder / "to-new", "first"));
   EXPECT_EQ(Load(folder / "real/new"), "first");
   EXPECT_EQ(std::distance(fs::directory_iterator(folder / "real"), {}), 2);
+}
+
+// As on a drive where every file is root's.
+TEST(ReplaceFile, WorksWhereNoModeCanBeSet)
+{
+  const TemporaryFolder folder;
+  const std::string file = folder.Write("file", "old");
+  const auto replace = [&]
+  {
+    RefuseCall(SYS_fchmod, EPERM);
+    _exit(FileUtil::ReplaceFileContents(file, "new") ? 1 : 0);
+  };
+  EXPECT_EXIT(replace(), testing::ExitedWithCode(0), "");
+  EXPECT_EQ(Load(file), "new");
 }
 
 TEST(ReplaceFile, AFullDiskLeavesTheOldFile)
