@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "Common/Files/FileLock.h"
+#include "Common/Files/FileUtil.h"
+#include "Common/Files/FolderWalk.h"
 #include "Common/Text.h"
 #include "DiscIO/DiscExporter.h"
 #include "DiscIO/Volume.h"
@@ -169,6 +171,14 @@ private:
     {
       m_progress->Begin("Using existing extraction: " + target.string());
       return target;
+    }
+
+    // They would be renamed with what stands there.
+    if (Common::IsSameOrInside(fs::weakly_canonical(m_user_directory),
+                               fs::weakly_canonical(target)))
+    {
+      throw ExtractionError("your settings and saves are in " + target.string() +
+                            ", where the game belongs: move the disc image to another folder");
     }
 
     WorkingFolder working(target.string() + ".extracting");

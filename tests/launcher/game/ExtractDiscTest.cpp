@@ -195,6 +195,23 @@ TEST(ExtractDisc, KeepsWhatStandsInItsWay)
   EXPECT_EQ(desk.List(), "GXQE01.old GXQE01.old (2) ");
 }
 
+TEST(ExtractDisc, NeverMovesTheSettings)
+{
+  Desk desk;
+  fs::create_directory_symlink(desk.images / "GXQE01", desk.folder / "link");
+  for (const fs::path& user : {desk.images / "GXQE01", desk.images / "GXQE01/my/settings",
+                               fs::path(desk.folder / "link/settings")})
+  {
+    fs::create_directories(user);
+    desk.user = user;
+    EXPECT_EQ(desk.Extract().error,
+              "your settings and saves are in " + (desk.images / "GXQE01").string() +
+                  ", where the game belongs: move the disc image to another folder");
+    EXPECT_TRUE(fs::exists(user));
+    EXPECT_EQ(desk.List(), "GXQE01 ");
+  }
+}
+
 TEST(ExtractDisc, FallsBackWhereNothingCanBeWritten)
 {
   Desk desk;
