@@ -1,4 +1,5 @@
-// Extracting a plain image must cost little more than copying it and hashing the copy.
+// Extracting a plain image must cost little more than copying it down to the disk and hashing the
+// copy.
 
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -89,9 +90,9 @@ int main()
     Measure(&reference,
             [&]
             {
-              return std::system(
-                         ("cp " + image + " " + copy + " && openssl sha256 " + copy + " >/dev/null")
-                             .c_str()) == 0;
+              return std::system(("cp " + image + " " + copy + " && sync -f " + copy +
+                                  " && openssl sha256 " + copy + " >/dev/null")
+                                     .c_str()) == 0;
             });
     std::filesystem::remove(copy);
 
@@ -112,7 +113,7 @@ int main()
             });
     std::filesystem::remove_all(folder / "GXQE01");
   }
-  std::printf("extraction / (cp + openssl sha256): time %.2f, processor time %.2f\n",
+  std::printf("extraction / (cp + sync + openssl sha256): time %.2f, processor time %.2f\n",
               extraction.seconds / reference.seconds,
               extraction.cpu_seconds / reference.cpu_seconds);
 }

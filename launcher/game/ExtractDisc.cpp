@@ -205,6 +205,11 @@ private:
     if (!m_exporter->Export(folder, on_written, &error))
       throw ExtractionError(error);
 
+    // Without it a power cut could leave empty files in a game that passes for sound.
+    m_progress->Begin("Waiting for the disk");
+    if (const std::error_code failure = FileUtil::FlushDisk(folder))
+      throw ExtractionError("can't write " + folder.string() + ": " + failure.message());
+
     // A change after the check would make the next one read the whole game again.
     PatchCustomizeModule(folder, true);
     m_progress->Begin("Checking the extracted game");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include "Common/Files/FileLock.h"
 #include "Common/Swap.h"
 #include "FileTree.h"
+#include "RefuseCall.h"
 #include "Source/Core/DiscIO/TestDisc.h"
 #include "Source/Core/DiscIO/TestRVZ.h"
 #include "TemporaryFolder.h"
@@ -243,17 +245,21 @@ TEST(ExtractDisc, AnInterruptedExtractionPublishesNothing)
   EXPECT_EQ(desk.Extract().error, "cancelled");
   EXPECT_EQ(desk.List(), "");
 
-  const auto extract = [&](bool kill)
+  const auto extract = [&](const std::function<void()>& interrupt)
   {
-    LimitFileSize(0x180000, kill);
+    interrupt();
     ExtractionProgress progress;
     std::fputs(ExtractDisc(desk.image, desk.user, &progress).error.c_str(), stderr);
     _exit(1);
   };
-  EXPECT_EXIT(extract(false), testing::ExitedWithCode(1),
+  EXPECT_EXIT(extract([] { LimitFileSize(0x180000, false); }), testing::ExitedWithCode(1),
               "can't write .*movie.thp: File too large");
   EXPECT_EQ(desk.List(), "");
-  EXPECT_EXIT(extract(true), testing::KilledBySignal(SIGXFSZ), "");
+  // Only what outlasts a power cut gets its name.
+  EXPECT_EXIT(extract([] { RefuseCall(SYS_syncfs, EIO); }), testing::ExitedWithCode(1),
+              "can't write .*GXQE01.extracting: Input/output error");
+  EXPECT_EQ(desk.List(), "");
+  EXPECT_EXIT(extract([] { LimitFileSize(0x180000, true); }), testing::KilledBySignal(SIGXFSZ), "");
   EXPECT_EQ(desk.List(), "GXQE01.extracting ");
 
   ExtractionProgress progress;

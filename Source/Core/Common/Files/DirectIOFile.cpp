@@ -109,6 +109,8 @@ bool DirectIOFile::WriteAt(u64 offset, const void* data, std::size_t size)
         errno = EIO;
       return false;
     }
+    // The disk begins at once: a long write keeps its pace, and a flush finds little left to do.
+    (void)sync_file_range(m_descriptor, off_t(offset), count, SYNC_FILE_RANGE_WRITE);
     bytes += count;
     offset += u64(count);
     size -= std::size_t(count);

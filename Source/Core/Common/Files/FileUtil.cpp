@@ -169,6 +169,16 @@ std::optional<ReplaceError> ReplaceFileContents(const std::string& path, std::st
   return std::nullopt;
 }
 
+std::error_code FlushDisk(const std::string& path)
+{
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0)
+    return LastError();
+  const std::error_code error = ::syncfs(file) == 0 ? std::error_code() : LastError();
+  ::close(file);
+  return error;
+}
+
 bool OpenOutputFileStream(std::ofstream* stream, const std::string& path,
                           std::ios_base::openmode mode)
 {

@@ -36,6 +36,9 @@ struct ReplaceError
 std::optional<ReplaceError> ReplaceFileContents(const std::string& path, std::string_view contents,
                                                 std::string_view suffix = ".tmp");
 
+/// Returns once all that was written to the disk of `path` outlasts a power cut.
+std::error_code FlushDisk(const std::string& path);
+
 /// Opens for output; without a further mode the file is truncated.
 bool OpenOutputFileStream(std::ofstream* stream, const std::string& path,
                           std::ios_base::openmode mode = {});
