@@ -39,7 +39,7 @@ std::string WriteMemoryCards(const fs::path& folder, const fs::path& cards, std:
     const fs::path path = folder / copy.card / copy.file;
     fs::create_directories(path.parent_path());
     save[REGION_AT] = copy.region;
-    if (!FileUtil::StoreFileContents(path, save))
+    if (FileUtil::ReplaceFileContents(path, save))  // it stays after a power cut
       return "can't write " + (cards / copy.card / copy.file).string();
   }
   return {};

@@ -1,9 +1,12 @@
 #include "launcher/settings/FirstLaunchSetup.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "Common/Files/FileUtil.h"
 #include "FileTree.h"
+#include "RefuseCall.h"
 #include "TemporaryFolder.h"
 #include "launcher/Interruptions.h"
 #include "launcher/settings/FrontendSettings.h"
@@ -75,6 +78,17 @@ TEST(FirstLaunchSetup, CanBeTriedAgain)
     EXPECT_FALSE(RunFirstLaunchSetup(user, seed, &error));
   }
   EXPECT_EQ(error, "can't write " + (user / AMERICAN_CARD).string());
+  EXPECT_TRUE(ReadFileTree(user).empty());
+
+  // Nor does it count while a power cut could take the cards back.
+  const auto set_up = [&]
+  {
+    RefuseCall(SYS_fsync, EIO);
+    RunFirstLaunchSetup(user, seed, &error);
+    std::fputs(error.c_str(), stderr);
+    _exit(0);
+  };
+  EXPECT_EXIT(set_up(), testing::ExitedWithCode(0), "can't write .*gci");
   EXPECT_TRUE(ReadFileTree(user).empty());
 
   folder.Write("user/GC.morvin-tmp/EUR", "no folder can be made here");
