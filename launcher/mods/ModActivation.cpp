@@ -48,7 +48,11 @@ bool LinkModFolders(const fs::path& user_directory, std::string_view disc_id,
     const fs::path& folder = entry.kind == ModKind::TexturePack ? textures_folder : graphics_folder;
     fs::create_directory_symlink(mod, MakeUniqueLinkPath(folder, mod.filename()), failure);
     if (failure)
-      return Fail(error, "can't link " + entry.path.string() + ": " + failure.message());
+    {
+      return Fail(error, "can't link " + entry.path.string() + " into " + folder.string() + ": " +
+                             failure.message() +
+                             ". If the drive knows no links, move the folder there.");
+    }
   }
 
   std::error_code unreadable;

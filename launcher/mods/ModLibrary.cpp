@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Common/Files/FileUtil.h"
 #include "Common/Files/FolderWalk.h"
 #include "Common/Files/ModFolders.h"
 #include "Common/Text.h"
@@ -38,8 +39,8 @@ void AppendLoadFolder(const fs::path& folder, ModKind kind, std::vector<ModEntry
     entries->push_back({std::move(mod), kind, true, true});
 }
 
-/// Moves a folder to another disk. Until the copy is whole, the folder stays as it is.
-void CopyAndRemove(const fs::path& from, const fs::path& to, std::error_code* error)
+/// Copies a folder to another disk. On success the copy outlasts a power cut, else there is none.
+void CopyToOtherDisk(const fs::path& from, const fs::path& to, std::error_code* error)
 {
   const fs::path unfinished = to.parent_path() / ".morvin-tmp";
   std::error_code ignored;
@@ -47,11 +48,10 @@ void CopyAndRemove(const fs::path& from, const fs::path& to, std::error_code* er
   fs::copy(from, unfinished, fs::copy_options::recursive | fs::copy_options::copy_symlinks, *error);
   if (!*error)
     fs::rename(unfinished, to, *error);
-
+  if (!*error && (*error = FileUtil::FlushDisk(to)))
+    fs::rename(to, unfinished, ignored);
   if (*error)
     fs::remove_all(unfinished, ignored);
-  else
-    fs::remove_all(from, *error);
 }
 }  // namespace
 
@@ -142,10 +142,16 @@ bool MoveModIntoLibrary(const fs::path& user_directory, ModEntry* entry, std::st
 
   const fs::path target = MakeUniqueLinkPath(library, entry->path.filename());
   fs::rename(entry->path, target, failure);
-  if (failure == std::errc::cross_device_link)
-    CopyAndRemove(entry->path, target, &failure);
+  const bool copies = failure == std::errc::cross_device_link;
+  if (copies)
+    CopyToOtherDisk(entry->path, target, &failure);
   if (failure)
     return Fail(error, "can't move " + entry->path.string() + ": " + failure.message());
+  if (copies && !FileUtil::DeleteDirRecursively(entry->path))
+  {
+    return Fail(error,
+                "can't remove " + entry->path.string() + ", now copied to " + target.string());
+  }
   entry->path = target;
   entry->in_load_folder = false;
   return true;

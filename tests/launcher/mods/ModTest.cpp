@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "FileTree.h"
+#include "RefuseCall.h"
 #include "TemporaryFolder.h"
 #include "launcher/mods/GraphicsModConfig.h"
 #include "launcher/mods/ModActivation.h"
@@ -201,8 +204,21 @@ TEST_F(Mods, MoveOutOfTheLoadFolderToBeSwitchedOff)
     if (fs::create_directory(other_disk, no_such_disk))
       fs::create_directory_symlink(other_disk, textures);
   }
-  std::error_code ignored;
-  fs::remove_all(other_disk, ignored);
+  if (fs::exists(other_disk))
+  {
+    // The original goes only once its copy outlasts a power cut.
+    fs::create_directory_symlink(other_disk, textures);
+    folder.Write("user/Load/Textures/GXQE01/Pack/tex1_8x8.png", "texture");
+    ModEntry mod{textures / "Pack", ModKind::TexturePack, true, true};
+    const auto move = [&]
+    {
+      RefuseCall(SYS_syncfs, EIO);
+      _exit(SwitchMod(user, &mod, false, &error));
+    };
+    EXPECT_EXIT(move(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(ReadWholeFile(mod.path / "tex1_8x8.png"), "texture");
+    fs::remove_all(other_disk);
+  }
   EXPECT_EQ(ListNames(user / "Mods").size(), 4u);
 
   ModEntry gone{textures / "Gone", ModKind::TexturePack, true, true};
