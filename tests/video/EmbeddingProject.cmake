@@ -1,9 +1,9 @@
 # What a project may have set for its own sources, and added itself, before it adds the core.
 set(CMAKE_UNITY_BUILD ON)
 add_library(project-options INTERFACE)
-target_compile_options(project-options INTERFACE -ffast-math)
+target_compile_options(project-options INTERFACE -ffast-math -fno-exceptions -fno-rtti)
 link_libraries(project-options)
-add_compile_options(-Ofast -fno-exceptions -fno-rtti -Wpedantic -Wconversion -Werror)
+add_compile_options(-Ofast -Wpedantic -Wconversion -Werror)
 set_source_files_properties(main.cpp PROPERTIES COMPILE_OPTIONS -Wno-conversion)
 foreach(library glslang::glslang VulkanMemoryAllocator xxHash::xxhash)
   add_library(${library} INTERFACE IMPORTED GLOBAL)
