@@ -1,5 +1,6 @@
 #include "Common/Memory/MemoryFaultHandler.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include <signal.h>
@@ -16,15 +17,37 @@ constexpr int REGISTER_PLACES[] = {REG_RAX, REG_RCX, REG_RDX, REG_RBX, REG_RSP, 
                                    REG_R12, REG_R13, REG_R14, REG_R15};
 
 std::atomic<const std::function<bool(FaultContext&)>*> s_handle;
-struct sigaction s_earlier_segv, s_earlier_bus;
+
+using Action = struct sigaction;
+
+/// What ours was put before, each time; the first is none. A handler that was set after ours may
+/// pass on to it for good. So ours goes only while it is the foremost, and the next start may put
+/// it in the row once more.
+struct Signal
+{
+  int number;
+  u32 count = 0;
+  Action earlier[8] = {};
+};
+Signal s_signals[] = {{SIGSEGV}, {SIGBUS}};
+
+Action GetForemost(int number)
+{
+  Action action;
+  sigaction(number, nullptr, &action);
+  return action;
+}
 
 greg_t* GetRegisters(void* context)
 {
   return static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
 }
 
-void PassOn(const struct sigaction& earlier, int number, siginfo_t* info, void* context)
+void PassOn(Action& action, int number, siginfo_t* info, void* context)
 {
+  const Action earlier = action;
+  if (earlier.sa_flags & SA_RESETHAND)
+    action = {};  // it counts on the next fault to end the program
   if (earlier.sa_handler == SIG_DFL || earlier.sa_handler == SIG_IGN)
   {
     // A fault comes again when its instruction does; a signal that someone has sent does not.
@@ -47,8 +70,13 @@ void OnSignal(int number, siginfo_t* info, void* system_context)
   const auto* const handle = s_handle.load();
   const bool is_fault = info->si_code > 0;
   FaultContext context(info->si_addr, system_context);
-  if (!is_fault || !handle || !(*handle)(context))
-    PassOn(number == SIGSEGV ? s_earlier_segv : s_earlier_bus, number, info, system_context);
+  if (is_fault && handle && (*handle)(context))
+    return;
+  // The handlers hand each other the same record. A field that no fault uses counts how often it
+  // has come by.
+  Signal& signal = s_signals[number == SIGBUS];
+  const u32 round = std::min(u32(info->si_errno++), signal.count);
+  PassOn(signal.earlier[signal.count - round], number, info, system_context);
 }
 }  // namespace
 
@@ -78,19 +106,32 @@ MemoryFaultHandler::MemoryFaultHandler(std::function<bool(FaultContext&)> handle
   ASSERT(LogType::Alert, !s_handle);
   s_handle = &m_handle;
 
-  struct sigaction action = {};
+  Action action = {};
   action.sa_sigaction = &OnSignal;
   // Whoever reports a stack overflow needs the other stack.
   action.sa_flags = SA_SIGINFO | SA_ONSTACK;
   sigemptyset(&action.sa_mask);
-  sigaction(SIGSEGV, &action, &s_earlier_segv);
-  sigaction(SIGBUS, &action, &s_earlier_bus);
+  for (Signal& signal : s_signals)
+  {
+    const Action foremost = GetForemost(signal.number);
+    if (foremost.sa_sigaction == &OnSignal)
+      continue;
+    const bool is_known =
+        signal.count > 0 && foremost.sa_sigaction == signal.earlier[signal.count].sa_sigaction;
+    if (!is_known && signal.count + 1 < std::size(signal.earlier))
+      ++signal.count;
+    signal.earlier[signal.count] = foremost;
+    sigaction(signal.number, &action, nullptr);
+  }
 }
 
 MemoryFaultHandler::~MemoryFaultHandler()
 {
-  sigaction(SIGSEGV, &s_earlier_segv, nullptr);
-  sigaction(SIGBUS, &s_earlier_bus, nullptr);
+  for (Signal& signal : s_signals)
+  {
+    if (signal.count > 0 && GetForemost(signal.number).sa_sigaction == &OnSignal)
+      sigaction(signal.number, &signal.earlier[signal.count--], nullptr);
+  }
   s_handle = nullptr;
 }
 
