@@ -45,15 +45,13 @@ CubebOutputStream::CubebOutputStream(Source source, const char* sound_system)
 {
 }
 
-CubebOutputStream::~CubebOutputStream()
-{
-  SetRunning(false);
-}
-
 bool CubebOutputStream::SetRunning(bool running)
 {
   if (!running)
     return !m_stream || GetCubeb().stream_stop(m_stream.get()) == CUBEB_OK;
+  // cubeb would end the program over a stream whose sound server has gone.
+  if (m_is_lost.exchange(false))
+    m_stream.reset();
   return (m_stream || Open()) && GetCubeb().stream_start(m_stream.get()) == CUBEB_OK;
 }
 
@@ -75,11 +73,14 @@ bool CubebOutputStream::Open()
   u32 latency = 0;
   GetCubeb().get_min_latency(context, &parameters, &latency);
 
-  const auto ignore_state = [](cubeb_stream*, void*, cubeb_state) {};
+  const auto note_loss = [](cubeb_stream*, void* self, cubeb_state state)
+  {
+    if (state == CUBEB_STATE_ERROR)
+      static_cast<CubebOutputStream*>(self)->m_is_lost = true;
+  };
   cubeb_stream* stream = nullptr;
   if (GetCubeb().stream_init(context, &stream, NAME, nullptr, nullptr, nullptr, &parameters,
-                             std::max(latency, LEAST_LATENCY), &Play, ignore_state,
-                             this) != CUBEB_OK)
+                             std::max(latency, LEAST_LATENCY), &Play, note_loss, this) != CUBEB_OK)
   {
     Common::LogError(LogType::Audio, "There is no sound device");
     m_context.reset();
@@ -105,5 +106,6 @@ void CubebOutputStream::Closer::operator()(cubeb* context) const
 
 void CubebOutputStream::Closer::operator()(cubeb_stream* stream) const
 {
+  GetCubeb().stream_stop(stream);  // waits for its thread, which may still be in a callback
   GetCubeb().stream_destroy(stream);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -10,7 +11,8 @@
 struct cubeb;
 struct cubeb_stream;
 
-/// Plays on the host's default sound device, which is opened by the first start.
+/// Plays on the host's default sound device, which is opened by the first start, and anew by the
+/// next one after it was lost, as when the sound server restarts.
 class CubebOutputStream final : public AudioOutputStream
 {
 public:
@@ -28,7 +30,6 @@ public:
 
   /// Without a source it plays silence. `sound_system` is cubeb's name of the one to try first.
   explicit CubebOutputStream(Source source = {}, const char* sound_system = nullptr);
-  ~CubebOutputStream() override;
 
   /// False, with a line in the log, where there is no sound device.
   bool SetRunning(bool running) override;
@@ -45,6 +46,7 @@ private:
 
   const Source m_source;
   const char* const m_sound_system;
+  std::atomic<bool> m_is_lost = false;
   std::unique_ptr<cubeb, Closer> m_context;
   std::unique_ptr<cubeb_stream, Closer> m_stream;
 };

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Eventually.h"
 #include "TemporaryFolder.h"
 
 /// The sound library keeps some of its configuration.
@@ -75,6 +76,24 @@ TEST_F(CubebOutputStreamTest, PlaysWhatTheSourceWrites)
     ASSERT_EQ(played[i].left, Tone(i).left) << i;
     ASSERT_EQ(played[i].right, Tone(i).right) << i;
   }
+}
+
+/// As after the restart of a sound server.
+TEST_F(CubebOutputStreamTest, OpensTheDeviceAnewAfterItWasLost)
+{
+  const std::filesystem::path file = m_folder / "out.raw";
+  std::filesystem::create_symlink("/dev/full", file);
+  CubebOutputStream stream(
+      [](std::span<Frame>) { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }, "alsa");
+  EXPECT_TRUE(stream.SetRunning(true));
+  std::filesystem::remove(file);
+  const auto restart = [&]
+  {
+    EXPECT_TRUE(stream.SetRunning(false));
+    EXPECT_TRUE(stream.SetRunning(true));
+    return !Played().empty();
+  };
+  EXPECT_TRUE(Eventually(restart));
 }
 
 TEST_F(CubebOutputStreamTest, FailsToStartWithoutADevice)
