@@ -8,6 +8,7 @@
 #include "Common/X64/GeneratedCode.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/CPU.h"
+#include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
@@ -194,12 +195,14 @@ const u8* Jit64::FindOrCompileBlock()
   const AnalyzedBlock& analyzed = m_analyzer.Analyze(m_state.pc);
   if (analyzed.ops.empty())
   {
-    m_step_due =
-        analyzed.hook.type != HLE::HookType::None || m_mmu.TryFetchInstruction(m_state.pc).valid;
+    m_step_due = analyzed.hook.type != HLE::HookType::None ||
+                 m_mmu.TranslateForInstructionCache(m_state.pc).valid;
     if (m_step_due || (m_options.enable_debugging && CheckBreakPoints()))
       return nullptr;
     // A page fault. Its handler begins in the same slice, like that of any other exception: between
-    // two slices a pause would find a guest that pages at the vector, without translation.
+    // two slices a pause would find a guest that pages at the vector, without translation. It takes
+    // a cycle, unless code has run into the page from the one before.
+    m_state.downcount -= m_state.pc % Memory::GUEST_PAGE_SIZE != 0;
     m_mmu.RaiseInstructionStorageFault(m_state.pc);
     m_system.GetPowerPC().CheckExceptions();
     return FindOrCompileBlock();

@@ -289,6 +289,26 @@ const SmallGuest GUESTS[] = {
         stwu r5, 4(r21);  stwu r7, 4(r21);  mr r10, r31;  map;  mr r31, r10;  rfi)",
      true},
 
+    // To the last words that are translated.
+    {"JumpsOutOfMemory", 7, R"(
+        li32 r4, BASE + 0x0FFFFFF8;  mtctr r4;  bctr
+      vector 0x400
+        li r3, 7;  mfsrr0 r5;  stop)"},
+
+    // The first ones come by a jump, the others by running into the next page.
+    {"TakesTimeForPageFaults", 2, R"(
+        li32 r4, 0x60000000;  li32 r5, BASE + FRAME;  stw r4, 0xFFC(r5);  map  # nop
+        li r4, 0;  mttbu r4;  mttbl r4;  li32 r5, PAGE + 0x1008;  li32 r6, 2f
+      1:
+        li r4, 1200;  mtctr r4
+      2:
+        mtlr r5;  bdnzlr
+        li32 r5, PAGE + 0xFFC;  addi r3, r3, 1;  cmpwi r3, 2;  bne 1b
+        mfspr r7, 268;  addi r7, r7, 8;  srwi r7, r7, 4;  stop
+      vector 0x400
+        mtsrr0 r6;  rfi)",
+     true},
+
     {"RunsOtherCodeAtTheSameAddress", 1 + 2 + 1, R"(
         .macro call_page frame
           li32 r4, \frame - BASE + 0x182;  stw r4, 4(r2);  lis r4, PAGE@h;  tlbie r4
