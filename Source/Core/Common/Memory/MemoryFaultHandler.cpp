@@ -33,7 +33,7 @@ Signal s_signals[] = {{SIGSEGV}, {SIGBUS}};
 
 Action GetForemost(int number)
 {
-  Action action;
+  Action action = {};
   sigaction(number, nullptr, &action);
   return action;
 }
