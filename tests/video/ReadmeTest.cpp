@@ -107,6 +107,17 @@ TEST(Readme, ProgramShowsItsTriangle)
   EXPECT_EQ(program.End(), 0);
 }
 
+TEST(Readme, ProgramSaysThatItNeedsAScreen)
+{
+  const auto run = []
+  {
+    unsetenv("DISPLAY");
+    dup2(STDERR_FILENO, STDOUT_FILENO);
+    execl(README_PROGRAM, README_PROGRAM, nullptr);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(1), testing::EndsWith("needs an X11 screen.\n"));
+}
+
 TEST(Embedding, AProgramMayDrawAWindowAndUseVulkanItself)
 {
   for (const Renderer& renderer : {VULKAN, OPENGL})
