@@ -132,6 +132,7 @@ bool VideoBackend::Initialize(const WindowSystemInfo& window)
   }
   if (!PrepareBackendInfo(context.get()))
     return false;
+  AnnounceConfig();
   m_context = std::move(context);
 
   auto gfx = std::make_unique<OGLGfx>(*m_context, window.render_surface_scale);

@@ -363,8 +363,12 @@ bool PopulateConfig(const GLInterfaceContext* context)
 
   g_video_settings.SanitizeChoices();
   VideoSettings::UpdateActive();
-  AnnounceDriver(gl);
-  LogMissingFeatures(gl, info);
   return true;
+}
+
+void AnnounceConfig()
+{
+  AnnounceDriver(g_ogl_config);
+  LogMissingFeatures(g_ogl_config, g_backend_info);
 }
 }  // namespace OGL

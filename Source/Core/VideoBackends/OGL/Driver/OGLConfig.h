@@ -86,6 +86,8 @@ inline OGLConfig& g_ogl_config = *new OGLConfig;
 /// Fills `g_ogl_config`, `g_backend_info` and the table of driver bugs from the current context, on
 /// which `GLExtensions::Init` has run. False, after an alert, when the context is of no use.
 bool PopulateConfig(const GLInterfaceContext* context);
+/// Shows on the screen and in the log what that has found.
+void AnnounceConfig();
 
 /// Tells the table of driver bugs what the three texts of `g_ogl_config` say.
 void DetectDriver();

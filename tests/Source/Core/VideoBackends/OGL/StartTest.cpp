@@ -2,6 +2,7 @@
 #include "Common/GL/GLHelpers.h"
 #include "Common/GL/GLInterfaceContext.h"
 #include "Core/Config/GraphicsSettings.h"
+#include "CountOf.h"
 #include "Source/Core/VideoBackends/OGL/Triangle.h"
 #include "VideoBackends/OGL/Driver/OGLConfig.h"
 #include "VideoBackends/StartVideo.h"
@@ -73,6 +74,7 @@ TEST(OpenGLStart, DrawsOnEachVersion)
     EXPECT_EQ(g_video_backend->GetDisplayName(), c.disguise.es ? "OpenGL ES" : "OpenGL");
     EXPECT_EQ(Triangle().Draw(), Triangle::COLOUR);
     EXPECT_EQ(video.TakeComplaints(), "");
+    EXPECT_EQ(CountOf(video.TakeLog(), "Video Info"), 1u);
   }
 }
 
