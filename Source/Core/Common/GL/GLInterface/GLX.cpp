@@ -166,6 +166,9 @@ bool Fail(const Common::LocatedPattern<>& text)
 
 GLXInterfaceContext::~GLXInterfaceContext()
 {
+  // A static object may stop the video core so late that every call is refused.
+  if (s_program_ends)
+    return;
   if (m_rc)
   {
     if (glXGetCurrentContext() == m_rc && !GLXInterfaceContext::ClearCurrent())

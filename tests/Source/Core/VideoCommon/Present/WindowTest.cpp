@@ -260,6 +260,7 @@ TEST(AnyWindow, CanBeDestroyedAtAnyTime)
 enum class End
 {
   Exit,
+  ExitAndStop,
   ConnectionCut,
   ConnectionCutAndStop,
   ConnectionCutUnderXcbAndStop,
@@ -281,11 +282,13 @@ static void MeetEnd(const Renderer& renderer, End end)
   const bool stops = end == End::ConnectionCutAndStop || end == End::ConnectionCutUnderXcbAndStop;
   if (stops)
     OutliveX11Connection();
+  if (end == End::ExitAndStop)
+    std::atexit(StopVideo);  // late, as a static object's would be
   if (!video.StartInWindow(renderer, 320, 240))
     std::exit(2);
   Scene scene;
   Card().Output(scene);
-  if (end != End::Exit)
+  if (end != End::Exit && end != End::ExitAndStop)
     video.window->CutConnection();
   if (end == End::ConnectionCutUnderXcbAndStop)
     video.window->SpeakXcb();
@@ -301,10 +304,11 @@ TEST(AnyWindow, AProgramEndsWithoutStop)
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   for (const Renderer& renderer : {SOFTWARE, VULKAN, OPENGL})
   {
-    for (const End end : {End::Exit, End::ConnectionCut, End::ConnectionCutAndStop,
-                          End::ConnectionCutUnderXcbAndStop})
+    for (const End end : {End::Exit, End::ExitAndStop, End::ConnectionCut,
+                          End::ConnectionCutAndStop, End::ConnectionCutUnderXcbAndStop})
     {
-      EXPECT_EXIT(MeetEnd(renderer, end), testing::ExitedWithCode(GetExitCode(end)), "")
+      EXPECT_EXIT(MeetEnd(renderer, end), testing::ExitedWithCode(GetExitCode(end)),
+                  testing::Not(testing::HasSubstr("Attempt to release")))
           << renderer << int(end);
     }
   }
