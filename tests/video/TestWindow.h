@@ -24,5 +24,7 @@ public:
 /// On a screen of 2048 x 1200 that the process starts for itself at the first call, in its top left
 /// corner and above all earlier windows.
 std::unique_ptr<TestWindow> OpenX11Window(int width, int height);
+/// There, with 32 bits for a colour instead of 24.
+std::unique_ptr<TestWindow> OpenDeepX11Window(int width, int height);
 /// Sets handlers with which Xlib lets the process go on when that connection breaks.
 void OutliveX11Connection();

@@ -32,9 +32,7 @@ Display* GetDisplay()
 class X11Window final : public TestWindow
 {
 public:
-  X11Window(int width, int height)
-      : m_window(XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, width, height,
-                                     0, 0, 0))
+  explicit X11Window(Window window) : m_window(window)
   {
     XMapRaised(m_display, m_window);
     XSync(m_display, False);
@@ -105,7 +103,22 @@ private:
 
 std::unique_ptr<TestWindow> OpenX11Window(int width, int height)
 {
-  return std::make_unique<X11Window>(width, height);
+  Display* const display = GetDisplay();
+  return std::make_unique<X11Window>(
+      XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, width, height, 0, 0, 0));
+}
+
+std::unique_ptr<TestWindow> OpenDeepX11Window(int width, int height)
+{
+  Display* const display = GetDisplay();
+  const Window root = DefaultRootWindow(display);
+  XVisualInfo visual;
+  XMatchVisualInfo(display, DefaultScreen(display), 32, TrueColor, &visual);
+  XSetWindowAttributes attributes{};  // its parent's would be of the wrong depth
+  attributes.colormap = XCreateColormap(display, root, visual.visual, AllocNone);
+  return std::make_unique<X11Window>(XCreateWindow(display, root, 0, 0, width, height, 0,
+                                                   visual.depth, InputOutput, visual.visual,
+                                                   CWBorderPixel | CWColormap, &attributes));
 }
 
 void OutliveX11Connection()

@@ -41,7 +41,7 @@ public:
   /// Reads the size of the window anew. False without one; the first time that it is gone, an alert
   /// says so.
   virtual bool Update() { return !IsHeadless(); }
-  /// Moves over to another window.
+  /// Moves over to another window, if its colours have the same depth.
   virtual void UpdateSurface(void* /*window_handle*/) {}
   virtual void Swap() {}
   virtual void SwapInterval(int /*interval*/) {}

@@ -205,6 +205,7 @@ bool GLXInterfaceContext::Initialize(const WindowSystemInfo& window, bool stereo
     return false;
   m_backbuffer_width = attributes->width;
   m_backbuffer_height = attributes->height;
+  m_window_depth = attributes->depth;
   m_screen = XScreenNumberOfScreen(attributes->screen);
 
   if (!HasGLX13(m_display))
@@ -369,8 +370,11 @@ void GLXInterfaceContext::UpdateSurface(void* window_handle)
   if (window != m_window_handle)
   {
     auto guard = std::make_unique<LostWindowGuard>(m_display, window);
-    const XID drawable =
-        Attempt(m_display, [&] { return glXCreateWindow(m_display, m_config, window, nullptr); });
+    const auto create = [&] { return glXCreateWindow(m_display, m_config, window, nullptr); };
+    // GLX takes another depth, but the server refuses what a driver then draws past GLX.
+    const auto attributes = QueryWindow(m_display, window);
+    const bool fits = attributes && attributes->depth == m_window_depth;
+    const XID drawable = fits ? Attempt(m_display, create) : 0;
     if (!drawable)
     {
       LogError(LogType::Video, "Can't draw on the new window; staying with the old one.");

@@ -51,6 +51,8 @@ private:
   int m_screen = 0;
   /// 0 for a shared context.
   XID m_window_handle = 0;
+  /// Of the colours, in bits.
+  int m_window_depth = 0;
   std::unique_ptr<LostWindowGuard> m_window_guard;
   bool m_window_lost = false;
   /// What GLX made of the window, or the pbuffer.

@@ -121,10 +121,15 @@ TEST(OpenGLStart, NeedsAWindowAndOutlivesIt)
   EXPECT_EQ(video.TakeAlerts(), "(2) Can't find a suitable PixelFormat.\n");
 
   ASSERT_TRUE(video.Start(OPENGL));
-  g_presenter->NotifySurfaceReplaced(gone.render_surface);
-  ASSERT_TRUE(g_gfx->BindBackbuffer({1, 0.2f, 0, 1}));
-  g_gfx->PresentBackbuffer();
-  EXPECT_EQ(video.window->Read().At(5, 5), (Colour{255, 51, 0}));
+  const auto deep = OpenDeepX11Window(64, 48);
+  u8 shade = 0;
+  for (const WindowSystemInfo& window : {gone, deep->GetInfo()})
+  {
+    g_presenter->NotifySurfaceReplaced(window.render_surface);
+    ASSERT_TRUE(g_gfx->BindBackbuffer({1, (shade += 51) / 255.0f, 0, 1}));
+    g_gfx->PresentBackbuffer();
+    EXPECT_EQ(video.window->Read().At(105, 5), (Colour{255, shade, 0}));
+  }
 
   ASSERT_TRUE(g_gfx->BindBackbuffer());
   video.window.reset();
