@@ -30,7 +30,8 @@ VkExtent2D GetWantedExtent()
 OwnedSurface VKSwapChain::CreateVulkanSurface(VkInstance instance, const WindowSystemInfo& window)
 {
   OwnedSurface surface;
-  if (window.type != WindowSystemType::X11)
+  // A toolkit on another window system has no display to give, and Vulkan doesn't look.
+  if (window.type != WindowSystemType::X11 || !window.display_connection)
     return surface;
 
   const VkXlibSurfaceCreateInfoKHR info{

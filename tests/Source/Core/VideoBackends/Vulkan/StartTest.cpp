@@ -65,9 +65,12 @@ TEST(VulkanStart, FailsWithoutADriverOrAWindowAndThenWorks)
 
   VULKAN.prepare();
   const WindowSystemInfo gone = OpenX11Window(64, 48)->GetInfo();
-  EXPECT_FALSE(StartVideo("Vulkan", gone));
-  EXPECT_THAT(video.TakeAlerts(), testing::MatchesRegex("Failed to create Vulkan [a-z .]*\n"));
-  ExpectIdle();
+  for (const WindowSystemInfo& window : {WindowSystemInfo{.type = WindowSystemType::X11}, gone})
+  {
+    EXPECT_FALSE(StartVideo("Vulkan", window));
+    EXPECT_THAT(video.TakeAlerts(), testing::MatchesRegex("Failed to create Vulkan [a-z .]*\n"));
+    ExpectIdle();
+  }
 
   EXPECT_TRUE(video.StartInWindow(VULKAN, 64, 48));
 }
