@@ -26,5 +26,7 @@ public:
 std::unique_ptr<TestWindow> OpenX11Window(int width, int height);
 /// There, with 32 bits for a colour instead of 24.
 std::unique_ptr<TestWindow> OpenDeepX11Window(int width, int height);
+/// What a driver still sends that hasn't noticed the end of its window.
+void DrawOnX11Window(const WindowSystemInfo& window);
 /// Sets handlers with which Xlib lets the process go on when that connection breaks.
 void OutliveX11Connection();

@@ -121,6 +121,12 @@ std::unique_ptr<TestWindow> OpenDeepX11Window(int width, int height)
                                                    CWBorderPixel | CWColormap, &attributes));
 }
 
+void DrawOnX11Window(const WindowSystemInfo& window)
+{
+  XClearWindow(GetDisplay(), reinterpret_cast<Window>(window.render_surface));
+  XSync(GetDisplay(), False);
+}
+
 void OutliveX11Connection()
 {
   XSetIOErrorHandler([](Display*) { return 0; });

@@ -25,6 +25,12 @@ VkExtent2D GetWantedExtent()
       g_presenter ? g_presenter->GetSurfaceHeight() : MainSettings::RenderWindowHeight.Get();
   return {u32(std::max(width, 1)), u32(std::max(height, 1))};
 }
+
+std::unique_ptr<LostWindowGuard> GuardWindow(const WindowSystemInfo& window)
+{
+  return std::make_unique<LostWindowGuard>(static_cast<Display*>(window.display_connection),
+                                           reinterpret_cast<Window>(window.render_surface));
+}
 }  // namespace
 
 OwnedSurface VKSwapChain::CreateVulkanSurface(VkInstance instance, const WindowSystemInfo& window)
@@ -54,7 +60,10 @@ std::unique_ptr<VKSwapChain> VKSwapChain::Create(const WindowSystemInfo& window,
 }
 
 VKSwapChain::VKSwapChain(const WindowSystemInfo& window, OwnedSurface surface, bool vsync)
-    : m_window(window), m_surface(std::move(surface)), m_vsync_enabled(vsync)
+    : m_window(window),
+      m_window_guard(GuardWindow(window)),
+      m_surface(std::move(surface)),
+      m_vsync_enabled(vsync)
 {
 }
 
@@ -220,6 +229,7 @@ bool VKSwapChain::RecreateSurface(void* window_handle)
   m_swap_chain.Reset();
   m_surface.Reset();
   m_window.render_surface = window_handle;
+  m_window_guard = GuardWindow(m_window);
   return Rebuild("Failed to recreate Vulkan surface. Cannot continue.");
 }
 

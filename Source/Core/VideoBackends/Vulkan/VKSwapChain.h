@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "Common/GL/GLInterface/LostWindowGuard.h"
 #include "Common/WindowSystemInfo.h"
 #include "VideoBackends/Vulkan/Device/VulkanHandle.h"
 #include "VideoBackends/Vulkan/SwapChainChoices.h"
@@ -65,6 +66,7 @@ private:
   bool Fail(std::string_view alert);
 
   WindowSystemInfo m_window;
+  std::unique_ptr<LostWindowGuard> m_window_guard;
   OwnedSurface m_surface;
   OwnedSwapChain m_swap_chain;
   std::vector<SwapChainImage> m_swap_chain_images;

@@ -227,7 +227,9 @@ TEST(AnyWindow, CanBeDestroyedAtAnyTime)
     ASSERT_TRUE(video.StartInWindow(renderer, 320, 240));
     Scene scene;
     card.Output(scene);
+    const WindowSystemInfo gone = video.window->GetInfo();
     video.window.reset();
+    DrawOnX11Window(gone);
     for (int frame = 0; frame < 3; ++frame)
     {
       card.Output(scene);
@@ -248,7 +250,9 @@ TEST(AnyWindow, CanBeDestroyedAtAnyTime)
           [&](const Picture& picture) {
             return card.IsShown(picture, {0, 0, 160, 120});
           }));
+      const WindowSystemInfo second = video.window->GetInfo();
       video.window.reset();
+      DrawOnX11Window(second);
     }
     video.Stop();
     EXPECT_EQ(video.TakeAlerts(), "");
