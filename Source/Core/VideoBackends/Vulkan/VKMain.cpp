@@ -45,12 +45,7 @@ void DescribeAdapters()
   u32 api_version;
   const OwnedInstance instance =
       CreateVulkanInstance(WindowSystemType::Headless, false, false, api_version);
-  if (!instance)
-  {
-    Fail("Failed to create Vulkan instance.");
-    return;
-  }
-  if (!BindVulkanInstanceEntryPoints(instance.get()))
+  if (!instance || !BindVulkanInstanceEntryPoints(instance.get()))
     return;
 
   const std::vector<VkPhysicalDevice> gpus = EnumerateGPUs(instance.get());
@@ -151,14 +146,12 @@ void WaitForIdleDevice()
 }
 }  // namespace
 
+/// What fails here fails again in `Initialize`, which tells it.
 void VideoBackend::InitBackendInfo(const WindowSystemInfo&)
 {
   FillBackendInfoDefaults(g_backend_info);
   if (!BindVulkanModuleEntryPoints())
-  {
-    Fail("Failed to load Vulkan library.");
     return;
-  }
   DescribeAdapters();
   ReleaseVulkanLoaderLibrary();
 }

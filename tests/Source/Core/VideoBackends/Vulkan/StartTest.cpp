@@ -4,6 +4,7 @@
 
 #include "Common/Files/FileUtil.h"
 #include "Core/Config/GraphicsSettings.h"
+#include "CountOf.h"
 #include "VideoBackends/StartVideo.h"
 #include "VideoBackends/Vulkan/Device/VulkanContext.h"
 #include "VideoBackends/Vulkan/PipelineCache.h"
@@ -60,7 +61,7 @@ TEST(VulkanStart, FailsWithoutADriverOrAWindowAndThenWorks)
   VULKAN.prepare();
   setenv("VK_LOADER_DRIVERS_SELECT", "none", 1);
   EXPECT_FALSE(StartVideo("Vulkan", {}));
-  EXPECT_THAT(video.TakeAlerts(), HasSubstr("Failed to create Vulkan instance."));
+  EXPECT_EQ(CountOf(video.TakeAlerts(), "Failed to create Vulkan instance."), 1u);
   ExpectIdle();
 
   VULKAN.prepare();
