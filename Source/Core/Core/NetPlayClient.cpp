@@ -91,7 +91,7 @@ void NetPlayClient::SendTimeBase(u64 time_base)
   if (m_time_base_frame % FRAMES_PER_TIME_BASE == 0)
   {
     sf::Packet packet = Message(MessageId::TimeBase);
-    packet << sf::Uint64(time_base) << m_time_base_frame;
+    packet << u32(time_base >> 32) << u32(time_base) << m_time_base_frame;
     SendAsync(std::move(packet));
   }
   ++m_time_base_frame;

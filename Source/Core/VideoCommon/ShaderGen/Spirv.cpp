@@ -9,7 +9,7 @@
 #include <glslang/Public/ResourceLimits.h>
 #include <glslang/Public/ShaderLang.h>
 #include <glslang/SPIRV/GlslangToSpv.h>
-#include <glslang/SPIRV/spirv.hpp>
+#include <spirv_cross/spirv.hpp>
 
 #include "Common/Alert.h"
 #include "Common/Files/FileUtil.h"

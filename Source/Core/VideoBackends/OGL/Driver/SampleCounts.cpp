@@ -5,7 +5,7 @@
 #include <iterator>
 #include <set>
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "Common/Alert.h"
 #include "Common/GL/GLExtensions/GLExtensions.h"
