@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "Core/System.h"
 #include "VideoCommon/Draw/GeometryShaderManager.h"

@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
 #include "AlertRecorder.h"

@@ -1,7 +1,7 @@
 #include <random>
 
 #include <fmt/core.h>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "Core/DSP/Accelerator.h"
 #include "Core/DSP/DSPDisassembler.h"

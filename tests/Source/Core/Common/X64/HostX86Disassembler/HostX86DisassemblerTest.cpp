@@ -3,7 +3,7 @@
 #include <set>
 #include <vector>
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include "Source/Core/Common/X64/HostObjdump.h"
