@@ -47,7 +47,7 @@ void PassOn(Action& action, int number, siginfo_t* info, void* context)
 {
   const Action earlier = action;
   if (earlier.sa_flags & SA_RESETHAND)
-    action = {};  // it counts on the next fault to end the program
+    action.sa_handler = SIG_DFL;  // it counts on the next fault to end the program
   if (earlier.sa_handler == SIG_DFL || earlier.sa_handler == SIG_IGN)
   {
     // A fault comes again when its instruction does; a signal that someone has sent does not.
@@ -114,13 +114,15 @@ MemoryFaultHandler::MemoryFaultHandler(std::function<bool(FaultContext&)> handle
   for (Signal& signal : s_signals)
   {
     const Action foremost = GetForemost(signal.number);
-    if (foremost.sa_sigaction == &OnSignal)
-      continue;
-    const bool is_known =
-        signal.count > 0 && foremost.sa_sigaction == signal.earlier[signal.count].sa_sigaction;
-    if (!is_known && signal.count + 1 < std::size(signal.earlier))
-      ++signal.count;
-    signal.earlier[signal.count] = foremost;
+    if (foremost.sa_sigaction != &OnSignal)
+    {
+      const bool is_known =
+          signal.count > 0 && foremost.sa_sigaction == signal.earlier[signal.count].sa_sigaction;
+      if (!is_known && signal.count + 1 < std::size(signal.earlier))
+        ++signal.count;
+      signal.earlier[signal.count] = foremost;
+    }
+    // Where ours is in place too: who has put it back by `signal` has dropped its flags.
     sigaction(signal.number, &action, nullptr);
   }
 }

@@ -13,6 +13,12 @@ namespace
 /// A page that faults, and that our handler opens as the recompiler opens one at its first use.
 volatile char* s_page;
 
+void Leave(char mark)
+{
+  if (write(STDERR_FILENO, &mark, 1) != 1)
+    _exit(1);
+}
+
 /// A handler of the program. A crash leaves its name, and it passes on what isn't its own; but `O`
 /// is called only once and lets the next fault end the program.
 template <char NAME>
@@ -32,9 +38,8 @@ struct Handler
 
   static void Handle(int number, siginfo_t* info, void* context)
   {
-    const char name = NAME;
-    if (info->si_addr != s_page && write(STDERR_FILENO, &name, 1) != 1)
-      _exit(1);
+    if (info->si_addr != s_page)
+      Leave(NAME);
     if (NAME == 'O')
       return;
     if (s_earlier.sa_flags & SA_SIGINFO)
@@ -44,18 +49,18 @@ struct Handler
   }
 };
 
-/// Parentheses are the life of our handler, `!` is a fault for it, and `a` removes `A`.
+/// Parentheses are the life of our handler, `!` is a fault for it and leaves a mark when it is
+/// over, `a` removes `A`, and `s` puts back by `signal` what is there.
 void CrashAfter(const char* steps)
 {
   signal(SIGSEGV, SIG_DFL);  // a sanitizer's own would end the program in its way
   const std::size_t size = getpagesize();
   void* const pages = mmap(nullptr, 2 * size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   s_page = static_cast<char*>(pages);
-  const std::map<char, void (*)()> program = {{'A', &Handler<'A'>::Install},
-                                              {'a', &Handler<'A'>::Remove},
-                                              {'B', &Handler<'B'>::Install},
-                                              {'C', &Handler<'C'>::Install},
-                                              {'O', &Handler<'O'>::Install}};
+  const std::map<char, void (*)()> program = {
+      {'A', &Handler<'A'>::Install}, {'a', &Handler<'A'>::Remove},
+      {'B', &Handler<'B'>::Install}, {'C', &Handler<'C'>::Install},
+      {'O', &Handler<'O'>::Install}, {'s', [] { signal(SIGSEGV, signal(SIGSEGV, SIG_DFL)); }}};
   std::optional<Common::MemoryFaultHandler> ours;
   for (; *steps; ++steps)
   {
@@ -72,6 +77,7 @@ void CrashAfter(const char* steps)
       case '!':
         *s_page = 1;
         mprotect(pages, size, PROT_NONE);
+        Leave('!');
         break;
       default:
         program.at (*steps)();
@@ -87,10 +93,21 @@ TEST(MemoryFaultHandler, LeavesTheProgramsOwnHandlersInPlace)
   {
     const char *steps, *seen;
   } cases[] = {
-      {"(!)", ""},           {"A(!)", "A"},         {"A(!", "A"},       {"(A!)", "A"},
-      {"A(B!)", "BA"},       {"A(B!)(!", "BA"},     {"A(B!)(!)", "BA"}, {"A(B!)(C!)(!", "CBA"},
-      {"O(!)", "O"},         {"O(!", "O"},          {"(A!a)", ""},      {"(A!)a(!)", ""},
-      {"B(A!)(!)a(!)", "B"}, {"(A!)(A!)(A!", "AA"},
+      {"(!)", "!"},
+      {"A(!)", "!A"},
+      {"A(!", "!A"},
+      {"(A!)", "!A"},
+      {"A(B!)", "!BA"},
+      {"A(B!)(!", "!!BA"},
+      {"A(B!)(!)", "!!BA"},
+      {"A(B!)(C!)(!", "!!!CBA"},
+      {"O(!)", "!O"},
+      {"O(!", "!O"},
+      {"(A!a)", "!"},
+      {"(A!)a(!)", "!!"},
+      {"(A!)as(!)", "!!"},
+      {"B(A!)(!)a(!)", "!!!B"},
+      {"(A!)(A!)(A!", "!!!AA"},
   };
   for (const auto& c : cases)
     EXPECT_EXIT(CrashAfter(c.steps), testing::KilledBySignal(SIGSEGV), testing::Eq(c.seen))
