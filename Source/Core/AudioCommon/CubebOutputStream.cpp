@@ -50,13 +50,14 @@ bool CubebOutputStream::SetRunning(bool running)
   if (!running)
     return !m_stream || GetCubeb().stream_stop(m_stream.get()) == CUBEB_OK;
   // cubeb would end the program over a stream whose sound server has gone.
-  if (m_is_lost.exchange(false))
+  if (m_is_lost)
     m_stream.reset();
   return (m_stream || Open()) && GetCubeb().stream_start(m_stream.get()) == CUBEB_OK;
 }
 
 bool CubebOutputStream::Open()
 {
+  m_is_lost = false;
   cubeb* context = nullptr;
   if (!GetCubeb().is_loaded || GetCubeb().init(&context, NAME, m_sound_system) != CUBEB_OK)
   {
