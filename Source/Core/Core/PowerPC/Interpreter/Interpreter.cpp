@@ -1,6 +1,5 @@
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -71,15 +70,17 @@ bool Interpreter::RunSlice()
   {
     m_end_of_block = false;
     int cycles = 0;
+    int last;
     do
     {
       if (debugging && m_system.GetPowerPC().CheckBreakPoints())
         return false;
-      cycles += StepOneInstruction();
+      last = StepOneInstruction();
+      cycles += last;
     } while (!m_end_of_block);
-    // What is no instruction ends a block and takes no cycles. Still the slice must end, for a
-    // guest that runs through empty memory too.
-    m_state.downcount -= std::max(cycles, 1);
+    // What is no instruction ends a block, and its row has no cycles. It takes one: the slice must
+    // end for a guest that runs through empty memory too.
+    m_state.downcount -= cycles + (last == 0);
   }
   return true;
 }

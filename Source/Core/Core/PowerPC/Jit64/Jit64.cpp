@@ -8,7 +8,6 @@
 #include "Common/X64/GeneratedCode.h"
 #include "Core/CoreTiming.h"
 #include "Core/HW/CPU.h"
-#include "Core/HW/Memmap.h"
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 #include "Core/PowerPC/MMU/MMU.h"
 #include "Core/PowerPC/PowerPC.h"
@@ -200,9 +199,8 @@ const u8* Jit64::FindOrCompileBlock()
     if (m_step_due || (m_options.enable_debugging && CheckBreakPoints()))
       return nullptr;
     // A page fault. Its handler begins in the same slice, like that of any other exception: between
-    // two slices a pause would find a guest that pages at the vector, without translation. It takes
-    // a cycle, unless code has run into the page from the one before.
-    m_state.downcount -= m_state.pc % Memory::GUEST_PAGE_SIZE != 0;
+    // two slices a pause would find a guest that pages at the vector, without translation.
+    --m_state.downcount;
     m_mmu.RaiseInstructionStorageFault(m_state.pc);
     m_system.GetPowerPC().CheckExceptions();
     return FindOrCompileBlock();

@@ -295,15 +295,15 @@ const SmallGuest GUESTS[] = {
       vector 0x400
         li r3, 7;  mfsrr0 r5;  stop)"},
 
-    // The first ones come by a jump, the others by running into the next page.
-    {"TakesTimeForPageFaults", 2, R"(
+    // They come by jumps, to the first word of a page too, and by running into the next one.
+    {"TakesTimeForPageFaults", 3, R"(
         li32 r4, 0x60000000;  li32 r5, BASE + FRAME;  stw r4, 0xFFC(r5);  map  # nop
-        li r4, 0;  mttbu r4;  mttbl r4;  li32 r5, PAGE + 0x1008;  li32 r6, 2f
-      1:
-        li r4, 1200;  mtctr r4
-      2:
-        mtlr r5;  bdnzlr
-        li32 r5, PAGE + 0xFFC;  addi r3, r3, 1;  cmpwi r3, 2;  bne 1b
+        li r4, 0;  mttbu r4;  mttbl r4
+        .irp target, 0x1008, 0x1000, 0xFFC
+          li32 r5, PAGE + \target;  li32 r6, 1f;  li r4, 1200;  mtctr r4;  addi r3, r3, 1
+        1:
+          mtlr r5;  bdnzlr
+        .endr
         mfspr r7, 268;  addi r7, r7, 8;  srwi r7, r7, 4;  stop
       vector 0x400
         mtsrr0 r6;  rfi)",
