@@ -6,7 +6,7 @@
 
 #include "Common/Alert.h"
 
-/// Receives all alerts while it lives, and answers yes to each.
+/// Receives all alerts while it lives, and answers yes to each. It keeps the first megabyte.
 class AlertRecorder
 {
 public:
@@ -16,7 +16,9 @@ public:
         [this](std::string_view text, bool, Common::AlertStyle)
         {
           std::lock_guard lock(m_mutex);
-          m_alerts += std::string(text) + "\n";
+          // A guest that runs through empty memory has millions a second.
+          if (m_alerts.size() < 1'000'000)
+            m_alerts += std::string(text) + "\n";
           return true;
         });
   }
