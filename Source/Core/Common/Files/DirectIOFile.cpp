@@ -110,7 +110,9 @@ bool DirectIOFile::WriteAt(u64 offset, const void* data, std::size_t size)
       return false;
     }
     // The disk begins at once: a long write keeps its pace, and a flush finds little left to do.
-    (void)sync_file_range(m_descriptor, off_t(offset), count, SYNC_FILE_RANGE_WRITE);
+    // Small files are quicker written together.
+    if (count >= 0x10000)
+      (void)sync_file_range(m_descriptor, off_t(offset), count, SYNC_FILE_RANGE_WRITE);
     bytes += count;
     offset += u64(count);
     size -= std::size_t(count);
