@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <string>
 
 #include "launcher/game/ExtractDisc.h"
 
@@ -25,16 +26,18 @@ int RunExtractCommand(const std::filesystem::path& image,
   std::signal(SIGINT, Interrupt);
 
   // One line for each step and each tenth of it.
+  std::string step;
   u64 tenths = 0;
   ExtractionProgress progress(
       [&](const ExtractionProgress::State& state)
       {
         const u64 now = state.total == 0 ? 0 : state.done * 10 / state.total;
-        if (state.total == 0)
+        if (state.text != step)
           std::printf("%s\n", state.text.c_str());
         else if (now != tenths)
           std::printf("%s: %d %%\n", state.text.c_str(), int(now * 10));
         std::fflush(stdout);
+        step = state.text;
         tenths = now;
         if (interrupted)
           progress.Cancel();

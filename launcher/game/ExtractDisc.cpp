@@ -1,8 +1,11 @@
 #include "launcher/game/ExtractDisc.h"
 
 #include <algorithm>
+#include <chrono>
+#include <future>
 #include <optional>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -10,6 +13,7 @@
 #include "Common/Files/FileUtil.h"
 #include "Common/Files/FolderWalk.h"
 #include "Common/Text.h"
+#include "Common/Threads/Thread.h"
 #include "DiscIO/DiscExporter.h"
 #include "DiscIO/Volume.h"
 #include "launcher/FreePath.h"
@@ -205,10 +209,7 @@ private:
     if (!m_exporter->Export(folder, on_written, &error))
       throw ExtractionError(error);
 
-    // Without it a power cut could leave empty files in a game that passes for sound.
-    m_progress->Begin("Waiting for the disk");
-    if (const std::error_code failure = FileUtil::FlushDisk(folder))
-      throw ExtractionError("can't write " + folder.string() + ": " + failure.message());
+    WaitForDisk(folder);
 
     // A change after the check would make the next one read the whole game again.
     PatchCustomizeModule(folder, true);
@@ -217,6 +218,28 @@ private:
     error = check.IsValid() ? CheckExtractedDiscId(check) : check.error;
     if (!error.empty())
       throw ExtractionError("extracted game validation failed: " + error);
+  }
+
+  /// Without it a power cut could leave empty files in a game that passes for sound.
+  void WaitForDisk(const fs::path& folder)
+  {
+    m_progress->Begin("Waiting for the disk");
+    // It may take minutes when others write there too, and can't be stopped, only left behind.
+    std::packaged_task<std::error_code()> flush(
+        [folder]
+        {
+          Common::StartThreadBody("disk flush");
+          return FileUtil::FlushDisk(folder);
+        });
+    std::future<std::error_code> flushed = flush.get_future();
+    std::thread(std::move(flush)).detach();
+    while (flushed.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
+    {
+      if (!m_progress->Advance(0, 0))
+        throw ExtractionError("cancelled");
+    }
+    if (const std::error_code failure = flushed.get())
+      throw ExtractionError("can't write " + folder.string() + ": " + failure.message());
   }
 
   ExtractedGameCheck Validate(const fs::path& folder)

@@ -259,6 +259,20 @@ TEST(ExtractDisc, AnInterruptedExtractionPublishesNothing)
   EXPECT_EXIT(extract([] { RefuseCall(SYS_syncfs, EIO); }), testing::ExitedWithCode(1),
               "can't write .*GXQE01.extracting: Input/output error");
   EXPECT_EQ(desk.List(), "");
+  const auto cancel_while_waiting = [&]
+  {
+    HoldCall(SYS_syncfs);
+    ExtractionProgress progress(
+        [&](const ExtractionProgress::State& state)
+        {
+          if (state.text == "Waiting for the disk")
+            progress.Cancel();
+        });
+    std::fputs(ExtractDisc(desk.image, desk.user, &progress).error.c_str(), stderr);
+    _exit(1);
+  };
+  EXPECT_EXIT(cancel_while_waiting(), testing::ExitedWithCode(1), "cancelled");
+  EXPECT_EQ(desk.List(), "");
   EXPECT_EXIT(extract([] { LimitFileSize(0x180000, true); }), testing::KilledBySignal(SIGXFSZ), "");
   EXPECT_EQ(desk.List(), "GXQE01.extracting ");
 
