@@ -49,9 +49,12 @@ bool LinkModFolders(const fs::path& user_directory, std::string_view disc_id,
     fs::create_directory_symlink(mod, MakeUniqueLinkPath(folder, mod.filename()), failure);
     if (failure)
     {
+      const bool no_links = failure == std::errc::operation_not_permitted ||
+                            failure == std::errc::operation_not_supported ||
+                            failure == std::errc::function_not_supported;
       return Fail(error, "can't link " + entry.path.string() + " into " + folder.string() + ": " +
-                             failure.message() +
-                             ". If the drive knows no links, move the folder there.");
+                             (no_links ? "the drive knows no links. Move the mod there instead."
+                                       : failure.message()));
     }
   }
 
