@@ -179,7 +179,8 @@ private:
 
     // They would be renamed with what stands there.
     if (Common::IsSameOrInside(fs::weakly_canonical(m_user_directory),
-                               fs::weakly_canonical(target)))
+                               fs::weakly_canonical(target)) &&
+        !fs::is_empty(m_user_directory))
     {
       throw ExtractionError("your settings and saves are in " + target.string() +
                             ", where the game belongs: move the disc image to another folder");

@@ -205,13 +205,20 @@ TEST(ExtractDisc, NeverMovesTheSettings)
                                fs::path(desk.folder / "link/settings")})
   {
     fs::create_directories(user);
+    WriteWholeFile(user / "config.ini", Bytes{});
     desk.user = user;
     EXPECT_EQ(desk.Extract().error,
               "your settings and saves are in " + (desk.images / "GXQE01").string() +
                   ", where the game belongs: move the disc image to another folder");
-    EXPECT_TRUE(fs::exists(user));
+    EXPECT_TRUE(fs::exists(user / "config.ini"));
     EXPECT_EQ(desk.List(), "GXQE01 ");
   }
+
+  // A new folder has none yet.
+  fs::remove_all(desk.images / "GXQE01");
+  fs::create_directories(desk.images / "GXQE01");
+  desk.user = desk.images / "GXQE01";
+  EXPECT_EQ(desk.Extract().error, "");
 }
 
 TEST(ExtractDisc, FallsBackWhereNothingCanBeWritten)
