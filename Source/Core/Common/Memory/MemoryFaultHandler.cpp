@@ -20,13 +20,13 @@ std::atomic<const std::function<bool(FaultContext&)>*> s_handle;
 
 using Action = struct sigaction;
 
-/// What ours was put before, each time; the first is none. A handler that was set after ours may
-/// pass on to it for good. So ours goes only while it is the foremost, and the next start may put
-/// it in the row once more.
+/// A handler that the program has set after ours may pass faults on to it for good. So ours goes
+/// only while it is the foremost, and after the next start it may stand in the row once more.
 struct Signal
 {
   int number;
-  u32 count = 0;
+  u32 count = 0;  // how often ours stands in the row
+  /// What follows ours there each time, from 1 up to the count. The first stands for no handler.
   Action earlier[8] = {};
 };
 Signal s_signals[] = {{SIGSEGV}, {SIGBUS}};
