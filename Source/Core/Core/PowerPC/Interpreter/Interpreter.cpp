@@ -1,5 +1,6 @@
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -149,7 +150,8 @@ void Interpreter::SingleStep()
   m_state.pc = m_state.next_pc;
   if (m_state.mode_flags & PowerPC::MODE_PERFORMANCE_MONITOR) [[unlikely]]
   {
-    PowerPC::UpdatePerformanceMonitor(op.cycles, (op.flags & PowerPC::OpFlags::AccessesMemory) != 0,
+    PowerPC::UpdatePerformanceMonitor(std::max(op.cycles, 1u),
+                                      (op.flags & PowerPC::OpFlags::AccessesMemory) != 0,
                                       (op.flags & PowerPC::OpFlags::UsesFPU) != 0, m_state);
   }
   return int(op.cycles);

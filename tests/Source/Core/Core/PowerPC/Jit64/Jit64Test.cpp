@@ -157,6 +157,24 @@ TEST(Jit64, CountsWhatABlockCosts)
   EXPECT_EQ(guest.state.spr[SPR_PMC2], 9u);  // the last round ends with the counters off
 }
 
+TEST(Jit64, TakesTheInterpretersTimeForWhatIsNoInstruction)
+{
+  const std::string image = AssembleGuest(R"(
+      li r4, 1 << 6;  mtspr 952, r4  # PMC1 counts cycles
+      li r4, 0;  mttbu r4;  mttbl r4;  li r4, 240;  mtctr r4
+    1:
+      nop;  .long 0x04000000;  bdnz 1b
+      mfspr r3, 268;  stop)");
+  for (const bool recompiler : {false, true})
+  {
+    AssembledGuest guest(image, {.recompiler = recompiler});
+    guest.Run();
+    EXPECT_EQ(guest.state.gpr[3], 240u * 3 / 12) << recompiler;
+    EXPECT_NEAR(guest.state.spr[SPR_PMC1], 240 * 3, 20) << recompiler;
+    guest.TakeAlerts();
+  }
+}
+
 TEST(Jit64, StopsWhereADebuggerWantsItWithAllRegistersInPlace)
 {
   constexpr u32 ADDE = START + 16, STORE = START + 24;
