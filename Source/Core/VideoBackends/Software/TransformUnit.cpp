@@ -98,7 +98,7 @@ void AddLightColor(const TransformedVertex& vertex, const Vec3& normal, u32 ligh
       factor *= std::max(0.0f, direction.Dot(normal));
       break;
     default:
-      Common::ShowWarning(LogType::Video, "Invalid diffusefunc: {}", control.diffuse_func);
+      Common::ShowWarning(LogType::Video, "Invalid diffusefunc: {}", control.hex);
       return;
   }
 

@@ -78,10 +78,15 @@ std::optional<Size> ReadSize(const std::string& path, bool is_dds)
                ? std::optional(Size{info.width, info.height})
                : std::nullopt;
   }
-  // Every PNG file begins with a signature of 8 bytes and the 8 that open its header.
+  // Every PNG file begins with its signature and the opening of its header; the size follows.
+  constexpr std::array<u8, 16> PNG_START{0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n',
+                                         0,    0,   0,   13,  'I',  'H',  'D',  'R'};
   std::array<u8, 24> start;
-  if (!file.IsOpen() || !file.ReadBytes(start.data(), start.size()))
+  if (!file.IsOpen() || !file.ReadBytes(start.data(), start.size()) ||
+      !std::equal(PNG_START.begin(), PNG_START.end(), start.begin()))
+  {
     return std::nullopt;
+  }
   return Size{Common::ReadBigEndian<u32>(&start[16]), Common::ReadBigEndian<u32>(&start[20])};
 }
 

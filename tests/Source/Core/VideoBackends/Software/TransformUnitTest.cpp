@@ -72,9 +72,10 @@ TEST_F(TransformUnit, Lights)
 
   in.normals[0] = {0, 0, 1};
   scene.XFFloats(LIGHT + 7, {0, 0, 0}).XF(XF_COLOR_CHANNELS + 1, {LIT | SPOT});
-  scene.XF(XF_ALPHA_CHANNELS + 1, {LIT | 3 << 7});
+  const u32 invalid = LIT | 3 << 7;
+  scene.XF(XF_ALPHA_CHANNELS + 1, {invalid});
   EXPECT_THAT(Transform().colors[1], ElementsAre(110, 221, 80, 39));
-  EXPECT_THAT(video.TakeAlerts(), HasSubstr("Invalid diffusefunc: "));
+  EXPECT_THAT(video.TakeAlerts(), HasSubstr(fmt::format("Invalid diffusefunc: {}\n", invalid)));
 }
 
 TEST_F(TransformUnit, GeneratesTextureCoordinates)

@@ -248,6 +248,8 @@ TEST_F(TextureFiles, TheChainEndsAtTheFirstHeaderThatDoesNotFit)
 TEST_F(TextureFiles, SaysWhyAFileIsRefused)
 {
   RunImageMagick("xc:red " + folder / "sound.png");
+  RunImageMagick("xc:red " + folder / "photo.png");
+  RunImageMagick("xc:red jpeg:" + folder / "photo_mip1.png");
   for (const char* pipe : {"pipe.png", "pipe.dds", "sound_mip1.png"})
     mkfifo((folder / pipe).c_str(), 0600);
   std::filesystem::create_symlink("/dev/zero", folder / "zero.png");
@@ -261,6 +263,7 @@ TEST_F(TextureFiles, SaysWhyAFileIsRefused)
       {"pipe.png", Kind::Texture2D, "Asset 'id' error - could not load png texture!"},
       {"zero.png", Kind::Texture2D, "Asset 'id' error - could not load png texture!"},
       {"sound.png", Kind::Texture2D, "Custom mipmap 'sound_mip1' failed to load"},
+      {"photo.png", Kind::Texture2D, "Custom mipmap 'photo_mip1' failed to load"},
   };
   MessageRecorder log;
   for (const auto& [name, kind, message] : cases)
