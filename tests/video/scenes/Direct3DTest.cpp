@@ -206,17 +206,18 @@ TEST_P(BothDirect3Ds, DrawWhatTheGuestHasSent)
   const Draw draw = TakeEmulated(recorded).at(1);
   EXPECT_EQ(draw.topology, D3D_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP);
   EXPECT_EQ(draw.indices, (std::vector<u16>{0, 1, 2, 0xFFFF}));
-  const auto attribute = [&](u32 vertex, u32 location, std::size_t size)
+  const auto attribute = [&](u32 vertex, u32 location, DXGI_FORMAT format, std::size_t size)
   {
     const auto element =
         std::ranges::find(draw.input, location, &Direct3DLayer::InputElement::index);
+    EXPECT_EQ(element->format, format);
     const u8* const first = &draw.vertices.at(vertex * draw.stride + element->offset);
     return Bytes(first, first + size);
   };
   for (u32 i = 0; i < vertices.size(); i++)
   {
-    EXPECT_EQ(attribute(i, 0, 12), BytesOf(vertices[i].position));
-    EXPECT_EQ(attribute(i, 5, 4), BytesOf(vertices[i].colour));
+    EXPECT_EQ(attribute(i, 0, DXGI_FORMAT_R32G32B32_FLOAT, 12), BytesOf(vertices[i].position));
+    EXPECT_EQ(attribute(i, 5, DXGI_FORMAT_R8G8B8A8_UNORM, 4), BytesOf(vertices[i].colour));
   }
   EXPECT_EQ(draw.pixel.textures.at(0).width, 8u);
   EXPECT_EQ(draw.pixel.samplers.at(0).AddressU, D3D_TEXTURE_ADDRESS_MIRROR);

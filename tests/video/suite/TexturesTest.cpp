@@ -38,9 +38,10 @@ TEST_P(EveryRenderer, SamplesEachFormat)
       {R16, true, {0x00, 0x40}, {64, 0, 0, 255}},
       {R32F, true, {0, 0, 0x40, 0x3F}, {191, 0, 0, 255}},
       {DXT1, s3tc, {0x10, 0xF9, 0, 0, 0, 0, 0, 0}, {255, 32, 132, 255}},
+      // As DXT5, the two zeros would be all of its alpha.
       {DXT3,
        s3tc,
-       {0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x10, 0xF9, 0, 0, 0, 0, 0, 0},
+       {0, 0, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x10, 0xF9, 0, 0, 0, 0, 0, 0},
        {255, 32, 132, 85}},
       {DXT5, s3tc, {99, 0, 0, 0, 0, 0, 0, 0, 0x10, 0xF9, 0, 0, 0, 0, 0, 0}, {255, 32, 132, 99}},
       // Mode 6 with the first end point at 127, 16, 64 and 32 of 127, and all indices 0.

@@ -3,6 +3,7 @@
 #include "AlertRecorder.h"
 #include "Common/HRWrap.h"
 #include "VideoBackends/D3DCommon/Formats.h"
+#include "VideoBackends/D3DCommon/InputElements.h"
 #include "VideoCommon/Gfx/AbstractTexture.h"
 
 using namespace D3DCommon;
@@ -37,6 +38,12 @@ TEST(Direct3DFormats, AlertOfAUseThatTheyLack)
   EXPECT_EQ(GetDSVFormatForAbstractFormat(R32F), DXGI_FORMAT_UNKNOWN);
   EXPECT_THAT(alerts.Take(),
               testing::ContainsRegex("texture format.*SRV format.*RTV format.*DSV format"));
+}
+
+TEST(Direct3DFormats, FitTheAttributesOfVertices)
+{
+  EXPECT_EQ(FindVertexFormat(ComponentFormat::Float, 2, false), DXGI_FORMAT_R32G32_FLOAT);
+  EXPECT_EQ(FindVertexFormat(ComponentFormat::UnsignedByte, 4, true), DXGI_FORMAT_R8G8B8A8_UINT);
 }
 
 TEST(Direct3DResults, AreWordedWithTheirCode)
