@@ -11,7 +11,7 @@ if("$ENV{XDG_CACHE_HOME}" STREQUAL "")
 else()
   set(built_libraries $ENV{XDG_CACHE_HOME}/tovrax-morvin/${key})
 endif()
-if(NOT EXISTS ${built_libraries}/vma)
+if(NOT EXISTS ${built_libraries}/vma/include/vk_mem_alloc.h)
   message(FATAL_ERROR "The folder ${built_libraries} lacks some libraries. "
                       "scripts/install-dependencies installs them.")
 endif()
