@@ -90,6 +90,9 @@ struct OpInfo
   u64 flags;
   OpType type;
   u32 cycles;
+
+  /// What is no instruction has no cycles in its row, and takes one: time must pass.
+  u32 GetCyclesTaken() const { return cycles == 0 ? 1 : cycles; }
 };
 
 /// The row of each slot, that is, of each combination of primary and extended opcode. Slots of one

@@ -1,6 +1,5 @@
 #include "Core/PowerPC/Interpreter/Interpreter.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -150,7 +149,7 @@ void Interpreter::SingleStep()
   m_state.pc = m_state.next_pc;
   if (m_state.mode_flags & PowerPC::MODE_PERFORMANCE_MONITOR) [[unlikely]]
   {
-    PowerPC::UpdatePerformanceMonitor(std::max(op.cycles, 1u),
+    PowerPC::UpdatePerformanceMonitor(op.GetCyclesTaken(),
                                       (op.flags & PowerPC::OpFlags::AccessesMemory) != 0,
                                       (op.flags & PowerPC::OpFlags::UsesFPU) != 0, m_state);
   }

@@ -94,8 +94,7 @@ void Jit64::CompileOp(const AnalyzedBlock& analyzed, std::size_t index)
 
   if (op.has_breakpoint)
     EmitBreakpointCheck();
-  // What is no instruction has no cycles in its row, and takes one as in the interpreter.
-  m_compile.block_cycles += std::max(op.op_info->cycles, 1u);
+  m_compile.block_cycles += op.op_info->GetCyclesTaken();
   if (index == 0 && analyzed.hook.type != HLE::HookType::None)
   {
     EmitHook(analyzed.hook);
